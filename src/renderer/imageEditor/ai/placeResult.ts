@@ -1,6 +1,5 @@
 /** Adds the result of an AI run to its document, as a layer above its source. */
-import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import {
   findLayer,
@@ -20,22 +19,12 @@ import { addToast } from '../../ui/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { canvasOfWorkingCopy, readWorkingCopy } from '../document/saving/workingCopy.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
-import { contentBoxes } from '../editor/hitLayers.ts';
-import { addResultAbove, changeLayers, isResultClipped, layerBelowResult } from '../editor/layerEdits.ts';
+import { addResultAbove, changeLayers, layerBelowResult } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
-import {
-  boxAfter,
-  changeSince,
-  IDENTITY,
-  multiply,
-  roundedOut,
-  type SurfaceChange,
-  transformCanvas,
-} from '../editor/transformLayer.ts';
+import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
 import { openDocument } from '../page/openRequests.ts';
 import { extendForResult } from './extendDocument.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
-import { changeOfSource } from './movedSource.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
 import { type DocumentRun, hasResult, readDocumentTarget } from './sentRuns.ts';
@@ -110,11 +99,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const area = boxFor(run, picture, doc);
   // The document may have been cropped, resized or rotated since the source was sent.
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
-  const source = findLayer(doc.layers, run.run.sourceId);
-  const now = source ? unionOf(contentBoxes(source, document.surfaces)) : null;
-  const move = changeOfSource(boxAfter(change, run.run.box), now && roundedOut(now));
-  const placed = multiply(move, change);
-  const draw = (image: ImageBitmap | Canvas) => transformCanvas(image, area, placed, doc);
+  const draw = (image: ImageBitmap | Canvas) => transformCanvas(image, area, change, doc);
   const { canvas, box } = draw(picture);
   const layer: RasterLayer = {
     ...newRasterLayer(
@@ -144,7 +129,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   const { sourceId, sentIds, activeId = null } = run.run;
   document.change(
     (each) => {
-      const clipped = isResultClipped(each, sourceId, run.place) && { clipped: true as const };
+      const clipped = findLayer(each.layers, sourceId)?.clipped && { clipped: true as const };
       const added = addResultAbove(each, layerBelowResult(each, run.run), { ...layer, ...clipped }, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
       if (run.run.sourceless || run.place.keepSource) return added;
@@ -152,9 +137,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
       const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
       return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));
     },
-    // Usually, undo reverts later edits before it removes the result. But if one of them has moved the source, only the hidden
-    // source would return to its old place, and the result would stay where it is.
-    { surfaces, keepsRedo: true, startedAt: isSameValue(move, IDENTITY) ? Date.parse(job.createdAt) : undefined },
+    { surfaces, keepsRedo: true, startedAt: Date.parse(job.createdAt) },
   );
 }
 

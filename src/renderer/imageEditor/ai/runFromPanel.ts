@@ -39,7 +39,7 @@ export async function runFromPanel(
   const { tool, scope, quality, style } = state;
   const common = { tool, scope, boardId };
   // Otherwise, the user would pay for an edit without the object that they have just selected.
-  if (!(await editor.idle())) return null;
+  if (editor.ui.getState().isBusy) return null;
   switch (tool) {
     case 'imgEdit':
       return runImageEdit(editor, state, boardId);

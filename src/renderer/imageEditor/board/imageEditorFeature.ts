@@ -29,7 +29,6 @@ import { isPsdFile } from '../document/psd/psdFiles.ts';
 import { readWorkingCopy } from '../document/saving/workingCopy.ts';
 import { openDocument, openInEditor } from '../page/openRequests.ts';
 import { EditorOverlay } from './EditorOverlay.tsx';
-import { moveUnsavedEdits } from './movedEdits.ts';
 import { psdDrops } from './psdDrops.ts';
 
 const NOT_COPIED = {
@@ -128,6 +127,5 @@ export const imageEditorFeature: BoardFeature = {
     return files.filter((file) => !isPsdFile(file));
   },
   copyDocuments: copyPastedDocuments,
-  moveNodes: moveUnsavedEdits,
   Overlay: EditorOverlay,
 };

@@ -44,74 +44,24 @@ test.each([
   expect(startPainting).toHaveBeenCalledTimes(times);
 });
 
-// Otherwise, the commands would change the whole layer.
-test('waits for the area that is still being selected', async () => {
+// Otherwise, the commands would change the whole layer, or a cleared selection would appear again.
+test('changes nothing while an area is being selected', async () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const layer = createRasterLayer('Sofa');
   const document = createEditorDocument({ ...doc, layers: [layer], activeLayerId: layer.id });
-  const area = { kind: 'rect', x: 0, y: 0, width: 10, height: 10 } as const;
   const startPainting = vi.fn(() => null);
   const editor = createImageEditor({ ...document, startPainting });
-  const commands = createDocumentCommands(editor);
-  const selecting = editor.work(() => pause(5)).then(() => document.select(area));
+  const [commands, layers, before] = [createDocumentCommands(editor), createLayerCommands(editor), editor.doc()];
+  const selecting = editor.work(() => pause(5));
   commands.clear();
-  commands.fill('#ffffff');
-  expect(startPainting).not.toHaveBeenCalled();
-  await selecting;
-  await vi.waitFor(() => expect(startPainting).toHaveBeenCalledTimes(2));
-  const selectingAgain = editor.work(() => pause(5)).then(() => document.select(area));
-  commands.deselect();
-  await selectingAgain;
-  await vi.waitFor(() => expect(document.state.getState().selection).toBeNull());
-  // Nothing is found this time.
-  const before = editor.doc();
-  const searching = editor.work(() => pause(5));
-  const layers = createLayerCommands(editor);
+  commands.rotate(1);
+  commands.selectAll();
   layers.addMask();
   layers.copyToLayer();
   layers.nudge({ x: 1, y: 0 });
-  await searching;
-  await editor.idle();
-  await pause(5);
-  expect(editor.doc()).toBe(before);
-});
-
-test.each<[string, number, (editor: ImageEditor) => void]>([
-  ['turns the document twice', 2, (editor) => createDocumentCommands(editor).rotate(1)],
-  ['crops the document once', 1, (editor) => editor.crop({ x: 10, y: 0, width: 30, height: 20 })],
-])('%s after two clicks during a selection', async (_, times, run) => {
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const frameAfter = async (clicks: number, isBusy: boolean) => {
-    const editor = createImageEditor(createEditorDocument(doc));
-    const selecting = isBusy ? editor.work(() => pause(5)) : null;
-    for (let click = 0; click < clicks; click += 1) run(editor);
-    await selecting;
-    await pause(5);
-    const { width, height, matrix } = editor.doc();
-    return { width, height, matrix };
-  };
-  expect(await frameAfter(2, true)).toEqual(await frameAfter(times, false));
-});
-
-test('saves include a command that waits for a selection', async () => {
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const editor = createImageEditor(createEditorDocument(doc));
-  void editor.work(() => pause(5));
-  createDocumentCommands(editor).rotate(1);
-  await editor.document.idle();
-  expect(editor.doc()).toMatchObject({ width: 50, height: 100 });
-});
-
-test('does not wait for the first download of the model for selecting objects', async () => {
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const editor = createImageEditor(createEditorDocument(doc));
-  const download = Promise.withResolvers<void>();
-  const selecting = editor.work(() => download.promise);
-  createDocumentCommands(editor).rotate(1);
-  // The server is asked for the model first.
-  editor.ui.setState({ objectModel: { percent: 0, cancel: download.resolve } });
   await selecting;
-  await vi.waitFor(() => expect(editor.doc()).toMatchObject({ width: 50, height: 100 }));
+  expect(startPainting).not.toHaveBeenCalled();
+  expect(document.state.getState()).toMatchObject({ doc: before, selection: null });
 });
 
 test.each<[string, (commands: DocumentCommands) => void, object]>([

@@ -8,7 +8,7 @@ import { roundedFrame } from '../focusExtend/frame.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
 import { contentBoxes } from './hitLayers.ts';
-import { afterSelecting, type ImageEditor } from './imageEditor.ts';
+import { type ImageEditor, unlessBusy } from './imageEditor.ts';
 import { resizeCanvas } from './layerEdits.ts';
 import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
 import { visiblePixels } from './transformPixels.ts';
@@ -31,24 +31,21 @@ export function createDocumentCommands(editor: ImageEditor) {
   const selected = () => document.state.getState().selection;
   /** The pixels and the selection that the user sees may still belong to an open transform. */
   const applyTransform = () => editor.endTransform({ isApplied: true });
-  /** Runs a command that replaces the selection, or moves it together with the picture. */
-  const withSelection = (run: () => void) => afterSelecting(editor, run, { needsSelection: false });
   const select = (next: () => Selection | null) =>
-    withSelection(() => {
+    unlessBusy(editor, () => {
       applyTransform();
       document.select(next());
     });
   /** Calculates the next selection in a worker. */
   const recompute = (run: (selection: Selection | null) => Promise<Selection | null>) =>
-    afterSelecting(editor, async () => {
+    unlessBusy(editor, async () => {
       applyTransform();
       const next = await editor.work(() => run(selected()));
       if (next !== undefined) document.select(next);
     });
 
-  /** Calls `transform` with the size that the document has when the command begins, also if other commands are waiting. */
   function transformAll(transform: (size: Size) => { matrix: Matrix; size: Size }): void {
-    withSelection(() => {
+    unlessBusy(editor, () => {
       const { matrix, size } = transform(doc());
       const surfaces: SurfaceChange[] = [];
       document.change((each) => transformDocument(each, { matrix, size }, document.surfaces, surfaces), { surfaces });
@@ -77,7 +74,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     /** Enlarges the selection by this number of pixels; a negative number shrinks it. */
     growSelection: (by: number) => recompute(async (selection) => selection && resizeSelection(doc(), selection, by)),
     fill(color: string): void {
-      afterSelecting(editor, () =>
+      unlessBusy(editor, () =>
         paint((pen, { x, y, width, height }, target) => {
           pen.fillStyle = colorFor(target, color);
           pen.fillRect(x, y, width, height);
@@ -87,7 +84,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     /** Makes the selected pixels transparent, or black on a mask. */
     clear(): void {
       if (editor.ui.getState().editsMask) commands.fill('#000000');
-      else afterSelecting(editor, () => paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height)));
+      else unlessBusy(editor, () => paint((pen, { x, y, width, height }) => pen.clearRect(x, y, width, height)));
     },
     /** Returns the copied picture, for the system's clipboard. */
     copy(): Canvas | null {
@@ -114,7 +111,7 @@ export function createDocumentCommands(editor: ImageEditor) {
       if (crop) editor.crop(crop);
     },
     cropToSelection(): void {
-      afterSelecting(editor, () => {
+      unlessBusy(editor, () => {
         const selection = selected();
         // Parts of the selection can lie outside the picture after an earlier crop.
         const box = selection && intersectionOf(boundsOfSelection(selection), boundsOfSelection(wholeFrame(doc())));
@@ -122,7 +119,7 @@ export function createDocumentCommands(editor: ImageEditor) {
       });
     },
     resizeCanvas(size: Size, anchor: Point): void {
-      withSelection(() => document.change((each) => resizeCanvas(each, size, anchor)));
+      unlessBusy(editor, () => document.change((each) => resizeCanvas(each, size, anchor)));
     },
     resizeImage(size: Size): void {
       const { width, height } = doc();

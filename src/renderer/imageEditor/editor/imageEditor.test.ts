@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
@@ -33,22 +32,6 @@ test('ends an open text with the command of a menu, so that the next letters are
   if (rotate) rotate.run();
   expect([editor.doc().width, editor.ui.getState().textId]).toEqual([50, null]);
 });
-
-test.each([true, false])(
-  'is idle only after the result of a task was combined with the selection: %s',
-  async (isFound) => {
-    const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-    const editor = createImageEditor(createEditorDocument(doc));
-    const select = async () => {
-      await editor.work(() => pause(5));
-      await editor.work(() => pause(5));
-      if (isFound) editor.document.select({ kind: 'rect', x: 0, y: 0, width: 10, height: 10 });
-    };
-    void select();
-    expect(await editor.idle()).toBe(isFound);
-    expect(await editor.idle()).toBe(true);
-  },
-);
 
 test.each([
   ['sofa', 'room'],

@@ -2,7 +2,6 @@
  * The state that the editor page shares with its tools: the document, the visible part of it, and the selected tool.
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { pause } from '../../../shared/async/pause.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import {
@@ -101,11 +100,6 @@ export interface ImageEditor {
   fit(): void;
   /** Runs one heavy task at a time. The canvas is locked while it runs. */
   work<Result>(run: () => Promise<Result>): Promise<Result | undefined>;
-  /**
-   * Resolves when no heavy task is running, and its result is part of the document, for example a selection. Resolves with
-   * false if the task has changed nothing, for example because it was canceled or has found no object.
-   */
-  idle(): Promise<boolean>;
 }
 
 const FIRST_VIEW: View = { x: 0, y: 0, zoom: 1 };
@@ -115,32 +109,11 @@ export const hasUnfinishedEdit = ({ transform, crop, corners }: EditorUi): boole
   transform !== null || crop !== null || corners.length > 0;
 
 /**
- * Runs a command after the selection or the fill that the user has just made, which can take a second to compute. Otherwise,
- * Delete would remove the whole layer, a cleared selection would appear again, and a flipped layer would be filled at the
- * wrong place. If nothing was found, the command is only run if it doesn't need a selection.
+ * While a selection or a fill is being computed, commands do nothing. Otherwise, Delete would remove the whole layer, for
+ * example. The canvas shows that it is busy.
  */
-export function afterSelecting(editor: ImageEditor, run: () => void, { needsSelection = true } = {}): void {
-  if (!editor.ui.getState().isBusy) {
-    run();
-    return;
-  }
-  const running = untilComputed(editor).then((isChanged) => {
-    if (isChanged || !needsSelection) run();
-  });
-  editor.document.expectChange(running);
-}
-
-/**
- * Does the same as `idle`, but doesn't wait for the first download of the model for selecting objects. That can take
- * minutes, and the user would no longer expect the command. The object is not selected then, but the download continues.
- */
-export async function untilComputed(editor: ImageEditor): Promise<boolean> {
-  const skipDownload = ({ objectModel }: EditorUi) => {
-    if (objectModel && objectModel.percent !== null) objectModel.cancel();
-  };
-  skipDownload(editor.ui.getState());
-  const release = editor.ui.subscribe(skipDownload);
-  return editor.idle().finally(release);
+export function unlessBusy({ ui }: Pick<ImageEditor, 'ui'>, run: () => void): void {
+  if (!ui.getState().isBusy) run();
 }
 
 export function createImageEditor(document: EditorDocument, { isReadOnly = false } = {}): ImageEditor {
@@ -168,8 +141,6 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     isBusy: false,
     objectModel: null,
   }));
-
-  let running: Promise<unknown> | null = null;
 
   const editor: ImageEditor = {
     document,
@@ -205,16 +176,11 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
     },
     crop(box) {
       if (box.width < 1 || box.height < 1 || !checkDocumentSize(box)) return;
-      const { matrix } = doc();
-      const run = () => {
-        // The box doesn't fit a picture that another command has changed meanwhile. After a second click, this is the same
-        // crop.
-        if (doc().matrix !== matrix) return;
+      unlessBusy(editor, () => {
         document.change((each) => cropDocument(each, box));
         ui.setState({ crop: null });
         editor.fit();
-      };
-      afterSelecting(editor, run, { needsSelection: false });
+      });
     },
     endTransform({ isApplied }) {
       const { transform } = ui.getState();
@@ -256,23 +222,10 @@ export function createImageEditor(document: EditorDocument, { isReadOnly = false
       if (ui.getState().isBusy) return undefined;
       ui.setState({ isBusy: true });
       try {
-        const task = run();
-        running = task;
-        return await task;
+        return await run();
       } finally {
         ui.setState({ isBusy: false });
       }
-    },
-    async idle() {
-      const { isBusy } = ui.getState();
-      const before = document.state.getState();
-      while (ui.getState().isBusy) {
-        await Promise.allSettled([running]);
-        // The result may be combined with the selection by another task, which starts right afterwards.
-        await pause(0);
-      }
-      const { revision, selection } = document.state.getState();
-      return !isBusy || revision !== before.revision || selection !== before.selection;
     },
   };
 

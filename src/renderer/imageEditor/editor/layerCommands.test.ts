@@ -1,7 +1,5 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
-import { createStore } from 'zustand/vanilla';
-import { pause } from '../../../shared/async/pause.ts';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
 import type { ImageEditor } from './imageEditor.ts';
@@ -12,7 +10,7 @@ vi.mock('../../ui/index.ts', async (original) => ({ ...(await original<object>()
 const composeDocument = vi.hoisted(() => vi.fn((..._: unknown[]) => ({})));
 vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument }));
 
-import { createLayerCommands, type LayerCommands } from './layerCommands.ts';
+import { createLayerCommands } from './layerCommands.ts';
 
 test('keeps the text open and active in which the user is writing when a picture arrives', () => {
   let doc = { width: 100, height: 100, layers: [{ id: 'title', type: 'text' }], activeLayerId: 'title' } as never;
@@ -25,57 +23,6 @@ test('keeps the text open and active in which the user is writing when a picture
   const { addPicture } = createLayerCommands({ document, ui, doc: () => doc } as unknown as ImageEditor);
   addPicture({ width: 50, height: 50 } as Canvas, 'Oak', { center: { x: 30, y: 40 } });
   expect(doc).toMatchObject({ layers: [{ id: 'title' }, { name: 'Oak', x: 5, y: 15 }], activeLayerId: 'title' });
-});
-
-test.each([
-  [
-    'a hidden layer',
-    [
-      { id: 'room', type: 'raster', visible: true },
-      { id: 'sofa', type: 'raster', visible: false },
-    ],
-  ],
-  [
-    'an adjustment without the photo below it',
-    [
-      { id: 'levels', type: 'adjustment', visible: true },
-      { id: 'paint', type: 'raster', visible: true },
-    ],
-  ],
-  [
-    'a clipped layer without its base',
-    [
-      { id: 'fabric', type: 'raster', visible: true, clipped: true },
-      { id: 'lamp', type: 'raster', visible: true },
-    ],
-  ],
-  ['a hidden group', [{ id: 'sofas', type: 'group', visible: false, children: [] }]],
-])('keeps %s that is selected for a merge', (_, layers) => {
-  const change = vi.fn();
-  const ui = { getState: () => ({ selectedIds: new Set(layers.map(({ id }) => id)) }) };
-  createLayerCommands({ document: { change }, ui, doc: () => ({ layers }) } as unknown as ImageEditor).mergeDown();
-  expect(change).not.toHaveBeenCalled();
-});
-
-test.each([
-  ['pass-through', 'photo', false],
-  // The adjustment only changes the group itself.
-  ['normal', 'photo', true],
-  ['pass-through', null, true],
-])('merges a layer with a group that has an adjustment: %s above %s', async (blend, below, isMerged) => {
-  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
-  const levels = { id: 'levels', type: 'adjustment', visible: true };
-  const group = { id: 'group', type: 'group', visible: true, blend, children: [{ ...layer, id: 'sofa' }, levels] };
-  const layers = [...(below ? [{ ...layer, id: below }] : []), group, { ...layer, id: 'title' }];
-  for (const selected of ['title', 'group']) {
-    const document = { surfaces: { get: () => undefined }, change: vi.fn() };
-    const ui = { getState: () => ({ selectedIds: new Set([selected]) }) };
-    const doc = () => ({ width: 100, height: 50, layers });
-    createLayerCommands({ document, ui, doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
-    await Promise.resolve();
-    await Promise.resolve();
-    expect(document.change).toHaveBeenCalledTimes(isMerged ? 1 : 0);
-  }
 });
 
 test('keeps merged pixels outside of the document, but not when it is flattened', async () => {
@@ -109,74 +56,18 @@ test('keeps merged pixels outside of the document, but not when it is flattened'
   }
 });
 
-test('flattens an AI result that arrives while the user is asked about hidden layers', async () => {
-  const frame = { type: 'raster', visible: true, x: 0, y: 0, width: 100, height: 50 };
-  const [room, hidden, result] = [
-    { ...frame, id: 'room' },
-    { ...frame, id: 'hidden', visible: false },
-    { ...frame, id: 'AI' },
-  ];
-  let doc = { width: 100, height: 50, layers: [room, hidden] } as never;
-  const document = {
-    change(edit: (before: ImageDocument) => never) {
-      doc = edit(doc);
-    },
-  };
+test('keeps an AI result that arrives while the user is asked about hidden layers', async () => {
+  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
+  const hidden = { ...layer, id: 'hidden', visible: false };
+  let doc = { width: 100, height: 50, layers: [hidden] };
+  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
   confirm.mockImplementationOnce(async () => {
-    doc = { width: 100, height: 50, layers: [room, result, hidden] } as never;
+    doc = { ...doc, layers: [hidden, { ...layer, id: 'AI' }] };
     return true;
   });
   const editor = { document, ui: { getState: () => ({}) }, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
   await createLayerCommands(editor).flatten();
-  expect((doc as ImageDocument).layers).toHaveLength(1);
-});
-
-test('merges an AI result that arrives in a group while the user is asked about hidden layers', async () => {
-  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
-  const hidden = { ...layer, id: 'hidden', visible: false };
-  const room = { id: 'room', type: 'group', visible: true, children: [hidden] };
-  let doc = { width: 100, height: 50, layers: [room] };
-  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
-  confirm.mockImplementationOnce(async () => {
-    doc = { ...doc, layers: [{ ...room, children: [hidden, { ...layer, id: 'AI' }] }] };
-    return true;
-  });
-  const ui = { getState: () => ({ selectedIds: new Set(['room']) }) };
-  const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
-  createLayerCommands(editor).mergeDown();
-  await vi.waitFor(() => expect(document.change).toHaveBeenCalled());
-  const merged = { layers: [{ children: [{ id: 'hidden' }, { id: 'AI' }] }] };
-  expect(composeDocument.mock.lastCall?.[2]).toMatchObject(merged);
-});
-
-test.each<[string, (commands: LayerCommands) => void]>([
-  ['merges', (commands) => commands.mergeDown()],
-  ['flips', (commands) => commands.flip('x')],
-])('%s a layer after the fill that is still being computed for it', async (_, run) => {
-  const filling = Promise.withResolvers<boolean>();
-  const layers = ['room', 'paint'].map((id) => ({
-    id,
-    type: 'raster',
-    visible: true,
-    x: 0,
-    y: 0,
-    width: 0,
-    height: 0,
-  }));
-  const doc = { width: 100, height: 50, layers };
-  const document = {
-    state: { getState: () => ({ doc }) },
-    surfaces: { get: () => undefined },
-    change: vi.fn(),
-    expectChange() {},
-  };
-  const ui = createStore(() => ({ selectedIds: new Set(['paint']), isBusy: true, objectModel: null }));
-  const editor = { document, ui, doc: () => doc, chooseLayer() {} };
-  run(createLayerCommands({ ...editor, idle: () => filling.promise } as unknown as ImageEditor));
-  await pause(0);
   expect(document.change).not.toHaveBeenCalled();
-  filling.resolve(true);
-  await vi.waitFor(() => expect(document.change).toHaveBeenCalledOnce());
 });
 
 test('changes the opacity and the blend mode of all selected layers', () => {
@@ -268,46 +159,6 @@ test('undoes the moves of two layers separately', () => {
   nudge({ x: 1, y: 0 });
   const [first, second] = change.mock.calls.map(([, options]) => options.mergeKey);
   expect(first).not.toBe(second);
-});
-
-test.each([
-  { ids: ['sofa'], expected: ['photo', 'sofa', 'fabric', 'shadow'] },
-  { ids: ['photo', 'sofa'], expected: ['photo', 'sofa', 'fabric', 'shadow'] },
-  // The sofa keeps its outline, so the shadow can stay clipped to it.
-  { ids: ['fabric'], expected: ['sofa', 'fabric'] },
-])('merges $ids without separating clipped layers from their base', async ({ ids, expected }) => {
-  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
-  const layers = [
-    { ...layer, id: 'photo' },
-    { ...layer, id: 'sofa' },
-    { ...layer, id: 'fabric', clipped: true },
-    { ...layer, id: 'shadow', clipped: true },
-    { ...layer, id: 'lamp' },
-  ];
-  const document = { surfaces: { get: () => undefined }, change: vi.fn() };
-  const ui = { getState: () => ({ selectedIds: new Set(ids) }) };
-  const doc = () => ({ width: 100, height: 50, layers });
-  createLayerCommands({ document, ui, doc, chooseLayer() {} } as unknown as ImageEditor).mergeDown();
-  await vi.waitFor(() => expect(document.change).toHaveBeenCalled());
-  expect(composeDocument.mock.lastCall?.[2]).toMatchObject({ layers: expected.map((id) => ({ id })) });
-});
-
-test.each(['mergeVisible', 'mergeDown'] as const)('keeps what is clipped to a hidden layer: %s', async (command) => {
-  const layer = { type: 'raster', visible: true, x: 0, y: 0, width: 0, height: 0 };
-  const sofa = { ...layer, id: 'sofa', visible: false };
-  const fabric = { ...layer, id: 'fabric', clipped: true };
-  const layers = [{ ...layer, id: 'photo' }, { ...layer, id: 'lamp' }, sofa, fabric];
-  let doc = { width: 100, height: 50, layers } as never;
-  const document = {
-    surfaces: { get: () => undefined },
-    change(edit: (before: ImageDocument) => never) {
-      doc = edit(doc);
-    },
-  };
-  const ui = { getState: () => ({ selectedIds: new Set(layers.map(({ id }) => id)) }) };
-  const editor = { document, ui, doc: () => doc, chooseLayer() {} } as unknown as ImageEditor;
-  await createLayerCommands(editor)[command]();
-  await vi.waitFor(() => expect((doc as ImageDocument).layers).toEqual([expect.anything(), sofa, fabric]));
 });
 
 test.each(['flatten', 'mergeVisible', 'mergeDown'] as const)(

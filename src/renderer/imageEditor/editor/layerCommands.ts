@@ -24,20 +24,16 @@ import type { ChangeOptions } from '../document/editorDocument.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, penOf, type SurfaceField } from '../document/surfaces.ts';
 import { contentBoxes } from './hitLayers.ts';
-import { afterSelecting, type FreeTransform, type ImageEditor, untilComputed } from './imageEditor.ts';
+import { type FreeTransform, type ImageEditor, unlessBusy } from './imageEditor.ts';
 import {
   activateLayer,
   addLayerAbove,
-  adjustsLayersBelow,
   changeLayer,
   changeLayers,
   copyOfLayer,
   groupLayers,
   type LayerPlace,
   moveLayers,
-  moveOneStep,
-  needsLayersBelow,
-  parentOf,
   placeOf,
   removeLayers,
   shiftLayer,
@@ -45,7 +41,6 @@ import {
   topLayers,
   unclipped,
   ungroupLayer,
-  withClipped,
   withLayers,
 } from './layerEdits.ts';
 import { COMMON_FIELDS, newLayerId, newRasterLayer, numberedName } from './newLayers.ts';
@@ -71,16 +66,13 @@ const TRANSFORM_STEPS = {
   rotateRight: [0, 1, -1, 0, 0, 0],
   rotateLeft: [0, -1, 1, 0, 0, 0],
 } as const;
-type LayerLook = Pick<RasterLayer, 'opacity' | 'blend' | 'visible' | 'clipped'>;
+type LayerLook = Pick<RasterLayer, 'opacity' | 'visible'>;
 export type TransformStep = keyof typeof TRANSFORM_STEPS;
 
 function aboutMiddle({ x, y, width, height }: Rect, matrix: Matrix): Matrix {
   const middle = { x: x + width / 2, y: y + height / 2 };
   return multiply(moveBy(middle.x, middle.y), multiply(matrix, moveBy(-middle.x, -middle.y)));
 }
-
-/** Only groups can have "pass-through". */
-const plainBlendOf = (blend: BlendMode = 'normal'): BlendMode => (blend === 'pass-through' ? 'normal' : blend);
 
 export function createLayerCommands(editor: ImageEditor) {
   const { document, ui, doc } = editor;
@@ -132,17 +124,21 @@ export function createLayerCommands(editor: ImageEditor) {
     document.change((each) => changeLayer(each, id, (layer) => ({ ...layer, ...changes }) as ImageLayer));
   }
 
-  /**
-   * Waits for a fill that is still being computed. Otherwise, it would be lost with its layer. Then resolves with false if the
-   * user wants to keep the hidden layers, which a merge deletes. Groups often contain some.
-   */
-  async function prepareMerge(merged: readonly ImageLayer[]): Promise<boolean> {
-    if (ui.getState().isBusy) await untilComputed(editor);
+  /** Returns false if the user wants to keep the hidden layers, which a merge deletes. Groups often contain some. */
+  async function canMerge(merged: readonly ImageLayer[]): Promise<boolean> {
     const count = [...walkLayers(merged)].filter(({ visible }) => !visible).length;
     if (count === 0) return true;
+    const { layers } = doc();
     const title = i18n.t('imageEditor:layers.mergeHidden', { count });
     const message = i18n.t('imageEditor:layers.mergeHiddenDetail');
-    return confirm({ title, message, confirmLabel: i18n.t('imageEditor:layers.remove'), danger: true });
+    const isConfirmed = await confirm({
+      title,
+      message,
+      confirmLabel: i18n.t('imageEditor:layers.remove'),
+      danger: true,
+    });
+    // An AI result that has arrived in the meantime would be lost.
+    return isConfirmed && doc().layers === layers;
   }
 
   /** The user may move the merged layer later, so it keeps what is outside of the document. */
@@ -152,19 +148,31 @@ export function createLayerCommands(editor: ImageEditor) {
     return withinCanvasLimit(roundedOut(unionOf([frame, ...content]) ?? frame), frame);
   }
 
-  /** Merges several layers into one raster layer, at the position of the topmost one. */
-  function merge(
+  /**
+   * Merges several layers into one raster layer, at the position of the topmost one. It keeps the blend mode of the lowest
+   * one. Otherwise, merged shadows would become gray patches.
+   */
+  async function merge(
     merged: readonly ImageLayer[],
     name: string,
     { box, ...look }: Partial<LayerLook> & { box?: Rect } = {},
-  ): void {
-    const top = merged.at(-1);
+  ): Promise<void> {
+    const [lowest, top] = [merged.find(({ visible }) => visible), merged.at(-1)];
+    if (!top || !(await canMerge(merged))) return;
     const current = doc();
-    if (!top) return;
     const { x, y, width, height } = box ?? wholeBoxOf(merged);
-    const layers = merged.map((each) => shiftLayer(each, { x: -x, y: -y }));
+    // Without the layer that they are clipped to, clipped layers are drawn whole. The merged one is clipped instead.
+    const isClipped = merged.every(({ clipped }) => clipped);
+    const layers = merged.map((each) => shiftLayer(isClipped ? unclipped(each) : each, { x: -x, y: -y }));
     const canvas = composeDocument({ ...current, width, height }, document.surfaces, { layers });
-    const layer: RasterLayer = { ...newRasterLayer(current, name), x, y, width, height, ...look };
+    const layer: RasterLayer = {
+      ...newRasterLayer(current, name),
+      ...{ x, y, width, height },
+      // Only groups can have "pass-through".
+      blend: !lowest || lowest.blend === 'pass-through' ? 'normal' : lowest.blend,
+      ...(isClipped && { clipped: true }),
+      ...look,
+    };
     const ids = new Set(merged.map(({ id }) => id));
     document.change(
       (each) => {
@@ -174,47 +182,6 @@ export function createLayerCommands(editor: ImageEditor) {
       { surfaces: [[layer.id, 'canvas', canvas]] },
     );
     editor.chooseLayer(layer.id);
-  }
-
-  /** `prepare` returns each layer as it is drawn for the merge. */
-  async function askAndMerge(
-    chosen: readonly ImageLayer[],
-    name: string,
-    look: Partial<LayerLook> = {},
-    prepare = (layer: ImageLayer) => layer,
-  ): Promise<void> {
-    if (!(await prepareMerge(chosen.map(prepare)))) return;
-    // Read the layers again: while the user was asked, an AI result may have been added to a group, or a colleague may
-    // have saved a version without these layers.
-    const current = chosen.flatMap(({ id }) => findLayer(doc().layers, id) ?? []);
-    if (current.length === chosen.length) merge(current.map(prepare), name, look);
-  }
-
-  /**
-   * Merges layers that have others below them. The result keeps the blend mode of the lowest one. Otherwise, merged shadows
-   * would become gray patches.
-   */
-  function mergeInPlace(merged: readonly ImageLayer[], name: string): void {
-    const blend = plainBlendOf(merged.find(({ visible }) => visible)?.blend);
-    if (needsLayersBelow(merged) || adjustsLayersBelow(doc(), merged))
-      notifyEditor('imageEditor:notices.mergeWithBelow');
-    else if (merged.every(({ clipped }) => clipped))
-      void askAndMerge(merged, name, { blend, clipped: true }, unclipped);
-    else void askAndMerge(merged, name, { blend });
-  }
-
-  function toPixels(layer: Exclude<ImageLayer, { type: 'adjustment' }>): void {
-    const { opacity, blend, visible, clipped } = layer;
-    if (needsLayersBelow([unclipped(layer)]) || adjustsLayersBelow(doc(), [layer])) {
-      notifyEditor('imageEditor:notices.mergeWithBelow');
-      return;
-    }
-    void askAndMerge(
-      [layer],
-      layer.name,
-      { opacity, visible, blend: plainBlendOf(blend), ...(clipped && { clipped }) },
-      (each) => ({ ...each, opacity: 1, blend: 'normal', visible: true }) as ImageLayer,
-    );
   }
 
   return {
@@ -231,7 +198,7 @@ export function createLayerCommands(editor: ImageEditor) {
         const layer = { ...COMMON_FIELDS, id, type: 'adjustment', name, kind, params, ...(mask && { mask }) };
         add(layer as AdjustmentLayer, change);
       };
-      afterSelecting(editor, addLayer, { needsSelection: false });
+      unlessBusy(editor, addLayer);
     },
     /** Changes all selected layers. */
     setOpacity(opacity: number): void {
@@ -261,7 +228,10 @@ export function createLayerCommands(editor: ImageEditor) {
     /** Moves the layer one step up or down among its siblings. */
     shift(by: 1 | -1): void {
       const id = doc().activeLayerId;
-      if (id) document.change((each) => moveOneStep(each, id, by));
+      const place = id ? placeOf(doc(), id) : null;
+      if (!id || !place) return;
+      const index = place.index + (by > 0 ? 2 : -1);
+      if (index >= 0) document.change((each) => moveLayers(each, new Set([id]), { ...place, index }));
     },
     duplicate(): void {
       const surfaces: SurfaceChange[] = [];
@@ -295,18 +265,8 @@ export function createLayerCommands(editor: ImageEditor) {
       const layers = topLayers(doc().layers, chosen());
       const [first] = layers;
       if (!first) return;
-      if (layers.length > 1) {
-        // Hidden layers stay as they are, because the merged layer only contains what is visible.
-        const siblingsOf = ({ id }: ImageLayer) => parentOf(doc().layers, id)?.children ?? doc().layers;
-        const visible = layers.filter((layer) => shownLayers(siblingsOf(layer)).includes(layer));
-        const merged = withClipped(doc(), new Set(visible.map(({ id }) => id)));
-        if (visible.length > 1) mergeInPlace(topLayers(doc().layers, merged), visible.at(-1)?.name ?? first.name);
-        else notifyEditor('imageEditor:notices.nothingToMerge');
-        return;
-      }
-      if (first.type === 'group') {
-        if (first.visible) toPixels(first);
-        else notifyEditor('imageEditor:notices.nothingToMerge');
+      if (layers.length > 1 || first.type === 'group') {
+        void merge(layers, layers.at(-1)?.name ?? first.name);
         return;
       }
       const place = placeOf(doc(), first.id);
@@ -315,15 +275,12 @@ export function createLayerCommands(editor: ImageEditor) {
       const below = siblings[(place?.index ?? 0) - 1];
       if (!below) return;
       // Hidden pixels would be lost, because the merged layer only contains what is visible.
-      const merged = topLayers(siblings, withClipped(doc(), new Set([below.id, first.id])));
-      if (below.visible && first.visible) mergeInPlace(merged, below.name);
+      if (below.visible && first.visible) void merge([below, first], below.name);
       else notifyEditor('imageEditor:notices.nothingToMerge');
     },
-    async flatten(): Promise<void> {
-      if (!(await prepareMerge(doc().layers))) return;
-      // Read the layers only now: an AI result may have arrived while the user was asked.
+    flatten(): Promise<void> {
       const { layers, width, height } = doc();
-      merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
+      return merge(layers, i18n.t('imageEditor:layers.backgroundName'), { box: { x: 0, y: 0, width, height } });
     },
     setCollapsed(id: string, collapsed: boolean): void {
       // Like activating a layer, this creates no undo step.
@@ -339,12 +296,13 @@ export function createLayerCommands(editor: ImageEditor) {
     rasterize(): void {
       const layer = editor.activeLayer();
       if (!layer || layer.type === 'adjustment') return;
-      toPixels(layer);
+      const { opacity, visible } = layer;
+      void merge([{ ...layer, opacity: 1, visible: true }], layer.name, { opacity, visible });
     },
 
     /** Adds a mask that shows only the selection. Without a selection, everything stays visible. */
     addMask(): void {
-      afterSelecting(editor, () => {
+      unlessBusy(editor, () => {
         const layer = editor.activeLayer();
         if (!layer || layer.mask) return;
         const { mask = { fill: 255, enabled: true }, change } = maskOfSelection(layer.id) ?? {};
@@ -383,7 +341,7 @@ export function createLayerCommands(editor: ImageEditor) {
 
     /** Copies the selected pixels of the active layer to a new layer, or the whole layer if nothing is selected. */
     copyToLayer(): void {
-      afterSelecting(editor, () => {
+      unlessBusy(editor, () => {
         const { selection } = document.state.getState();
         const piece = selection && visiblePixels(editor, selection);
         const layer = { ...newRasterLayer(doc()), ...piece?.box };
@@ -421,7 +379,7 @@ export function createLayerCommands(editor: ImageEditor) {
      * transform is applied.
      */
     startTransform(): void {
-      afterSelecting(editor, () => {
+      unlessBusy(editor, () => {
         editor.endTransform({ isApplied: true });
         const transform = transformOfPixels() ?? transformOfLayers();
         if (transform) ui.setState({ transform, crop: null, textId: null });
@@ -432,7 +390,7 @@ export function createLayerCommands(editor: ImageEditor) {
     nudge(by: Point): void {
       // Like dragging, the arrow keys move only the selected pixels. They stay in the transform until it is applied, so that
       // what they pass over is not lost.
-      afterSelecting(editor, () => {
+      unlessBusy(editor, () => {
         const transform = ui.getState().transform ?? transformOfPixels();
         if (transform)
           ui.setState({ transform: { ...transform, matrix: multiply(moveBy(by.x, by.y), transform.matrix) } });
@@ -446,7 +404,7 @@ export function createLayerCommands(editor: ImageEditor) {
         const box = transformOfLayers()?.box ?? { x: 0, y: 0, width, height };
         transformLayers(document, chosen(), aboutMiddle(box, FLIPS[axis]));
       };
-      afterSelecting(editor, flipLayers, { needsSelection: false });
+      unlessBusy(editor, flipLayers);
     },
     /** Changes the current free transform. */
     transformBy(change: TransformStep): void {
@@ -461,11 +419,9 @@ export function createLayerCommands(editor: ImageEditor) {
       });
     },
     async mergeVisible(): Promise<void> {
-      const asked = shownLayers(doc().layers);
-      if (asked.length > 1 && !(await prepareMerge(asked))) return;
-      // Read the layers only now: an AI result may have arrived while the user was asked.
       const { width, height, layers } = doc();
       const shown = shownLayers(layers);
+      if (shown.length > 1 && !(await canMerge(shown))) return;
       const box = wholeBoxOf(shown);
       // Only what is inside of the document is drawn. So the document gets the size of its content for the merge.
       const moved = layers.map((each) => (shown.includes(each) ? shiftLayer(each, { x: -box.x, y: -box.y }) : each));

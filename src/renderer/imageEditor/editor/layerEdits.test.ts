@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest';
 import type { ImageDocument, ImageLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import {
-  addLayerAbove,
   addResultAbove,
   groupLayers,
-  isResultClipped,
   layerBelowResult,
   moveLayers,
-  moveOneStep,
   removeLayers,
   resizeCanvas,
   shiftLayers,
@@ -64,18 +61,6 @@ test('puts a new group in the place of its topmost layer, and restores the layer
   expect(order(ungroupLayer(grouped, 'n').layers)).toBe('g(b c) a d');
 });
 
-test('keeps layers clipped when they are grouped and ungrouped', () => {
-  const fabric = { ...raster('fabric'), blend: 'multiply' as const, clipped: true as const };
-  const room = { ...doc, layers: [raster('sofa'), fabric] };
-  const grouped = groupLayers(room, new Set(['fabric']), { id: 'n', name: 'New' });
-  expect(grouped.layers[1]).toMatchObject({ id: 'n', clipped: true, blend: 'multiply', children: [{ id: 'fabric' }] });
-  expect(grouped.layers[1]).not.toMatchObject({ children: [{ clipped: true }] });
-  expect(ungroupLayer(grouped, 'n').layers).toEqual(room.layers);
-  const furnished = { ...doc, layers: [raster('photo'), ...room.layers, raster('lamp')] };
-  const furniture = groupLayers(furnished, new Set(['sofa', 'lamp']), { id: 'n', name: 'New' });
-  expect(order(furniture.layers)).toBe('photo n(sofa fabric lamp)');
-});
-
 test('activates an AI result unless the user has continued on another layer', () => {
   expect(addResultAbove(doc, 'c', raster('result'), 'a').activeLayerId).toBe('result');
   // The result of the whole picture is above all layers, and would hide the next brush stroke on the old one.
@@ -94,51 +79,6 @@ test.each([
   expect(layerBelowResult({ ...doc, layers }, { sourceId, sentIds: ['photo', 'logo'] })).toBe(expected);
   // Merged layers would hide the result.
   expect(layerBelowResult({ ...doc, layers }, { sourceId: null, sentIds: ['photo', 'merged'] })).toBeNull();
-});
-
-test('adds a layer above those that are clipped to the active one', () => {
-  const layers = [raster('photo'), raster('sofa'), { ...raster('brightness'), clipped: true as const }, raster('lamp')];
-  const room = { ...doc, layers };
-  expect(order(addLayerAbove(room, 'sofa', raster('new')).layers)).toBe('photo sofa brightness new lamp');
-  const isClipped = (id: string | null, keepSource: boolean) => isResultClipped(room, id, { keepSource });
-  // The result of a cut-out replaces the sofa, and gets its brightness.
-  expect([isClipped('sofa', true), isClipped('sofa', false)]).toEqual([true, false]);
-  expect([isClipped('brightness', false), isClipped('lamp', true), isClipped(null, true)]).toEqual([
-    true,
-    false,
-    false,
-  ]);
-});
-
-/** From bottom to top: two bases, each with a clipped layer. */
-const furnished: ImageDocument = {
-  ...doc,
-  layers: [
-    raster('photo'),
-    raster('sofa'),
-    { ...raster('fabric'), clipped: true },
-    raster('lamp'),
-    { ...raster('shade'), clipped: true },
-  ],
-};
-
-test.each([
-  ['sofa', 1, 'photo lamp shade sofa fabric'],
-  ['lamp', -1, 'photo lamp shade sofa fabric'],
-  ['photo', 1, 'sofa fabric photo lamp shade'],
-  ['fabric', 1, 'photo sofa lamp fabric shade'],
-  ['lamp', 1, 'photo sofa fabric lamp shade'],
-] as const)('moves %s by %i together with the layers that are clipped to it', (id, by, expected) => {
-  expect(order(moveOneStep(furnished, id, by).layers)).toBe(expected);
-});
-
-test('removes a layer together with those that are clipped to it', () => {
-  expect(order(removeLayers(furnished, new Set(['sofa', 'shade'])).layers)).toBe('photo lamp');
-  const [photo, sofa, fabric] = furnished.layers as [ImageLayer, ImageLayer, ImageLayer];
-  const result = { ...raster('result'), origin: { tool: 'imgEdit', jobId: 'job' } } as ImageLayer;
-  const edited = { ...doc, layers: [photo, { ...sofa, visible: false }, result, fabric] };
-  // The user is not satisfied with the AI result, and shows its source again.
-  expect(order(removeLayers(edited, new Set(['result'])).layers)).toBe('photo sofa fabric');
 });
 
 test('activates the next layer below after a deletion', () => {

@@ -64,64 +64,11 @@ export function placeOf(doc: ImageDocument, id: string): LayerPlace | null {
   return index < 0 ? null : { parentId: parent?.id ?? null, index };
 }
 
-/**
- * Adds a layer above the given one, or on top of all layers, and makes it active. Layers that are clipped to the given one
- * stay below. Otherwise, they would be clipped to the new layer: for example, a sofa would lose its brightness.
- */
+/** Adds a layer above the given one, or on top of all layers, and makes it active. */
 export function addLayerAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
-  const clipped = layer.clipped ? undefined : clippedAbove(doc, belowId).at(-1);
-  return addDirectlyAbove(doc, clipped?.id ?? belowId, layer);
-}
-
-function addDirectlyAbove(doc: ImageDocument, belowId: string | null, layer: ImageLayer): ImageDocument {
   const below = belowId ? placeOf(doc, belowId) : null;
   const place = below ? { ...below, index: below.index + 1 } : { parentId: null, index: doc.layers.length };
   return { ...doc, layers: insertLayers(doc.layers, place, [layer]), activeLayerId: layer.id };
-}
-
-/**
- * Adds the visible layers that must be merged together with these, because they are clipped to one of them. Otherwise, the
- * fabric of a sofa would cover the whole photo after the sofa was merged with it.
- */
-export function withClipped(doc: ImageDocument, ids: LayerIds): LayerIds {
-  const bases = [...ids].filter((id) => !findLayer(doc.layers, id)?.clipped);
-  const clipped = bases.flatMap((id) => {
-    const above = clippedAbove(doc, id);
-    // A single base keeps its outline, so the layers above the merged ones can stay clipped to it.
-    return bases.length > 1 ? above : above.slice(0, above.findLastIndex((layer) => ids.has(layer.id)) + 1);
-  });
-  return new Set([...ids, ...clipped.filter(({ visible }) => visible).map(({ id }) => id)]);
-}
-
-/**
- * Adds all layers that are clipped to one of these. Without their base, they would be clipped to the next layer below: the
- * fabric of a sofa would cover the whole photo.
- */
-function withAllClipped(doc: ImageDocument, ids: LayerIds): LayerIds {
-  const bases = [...ids].filter((id) => {
-    const layer = findLayer(doc.layers, id);
-    // Layers can't be clipped to an adjustment layer.
-    return layer && !layer.clipped && layer.type !== 'adjustment';
-  });
-  return new Set([...ids, ...bases.flatMap((id) => clippedAbove(doc, id).map((layer) => layer.id))]);
-}
-
-/** Returns the clipped layers that follow directly above a layer. */
-function clippedAbove(doc: ImageDocument, id: string | null): Layers {
-  const place = id ? placeOf(doc, id) : null;
-  if (!place) return [];
-  const above = (childrenOf(doc.layers, place.parentId) ?? []).slice(place.index + 1);
-  const end = above.findIndex(({ clipped }) => !clipped);
-  return end < 0 ? above : above.slice(0, end);
-}
-
-/**
- * Returns true if the AI result of a layer must be clipped as well: because its source is, or because other layers are
- * clipped to the source and would otherwise only show on the result.
- */
-export function isResultClipped(doc: ImageDocument, sourceId: string | null, { keepSource = false }): boolean {
-  const source = findLayer(doc.layers, sourceId);
-  return source?.clipped === true || (keepSource && clippedAbove(doc, sourceId).length > 0);
 }
 
 /**
@@ -151,7 +98,7 @@ export function addResultAbove(
   layer: ImageLayer,
   firstId: string | null,
 ): ImageDocument {
-  const added = addDirectlyAbove(doc, belowId, layer);
+  const added = addLayerAbove(doc, belowId, layer);
   const { activeLayerId } = doc;
   return [null, belowId, firstId].includes(activeLayerId) ? added : activateLayer(added, activeLayerId);
 }
@@ -165,21 +112,11 @@ function insertLayers(layers: Layers, { parentId, index }: LayerPlace, added: La
   );
 }
 
-/** Layers that are clipped to a removed one are removed with it. */
 export function removeLayers(doc: ImageDocument, ids: LayerIds): ImageDocument {
-  // An AI result also gets the layers that were clipped to its source. They return to the source, which is hidden below it.
-  const bases = [...ids].filter((id) => !replacesHiddenSource(doc, id, ids));
-  const removed = withAllClipped(doc, new Set(bases)).union(ids);
-  const layers = mapLayers(doc.layers, (layer) => (removed.has(layer.id) ? [] : layer));
+  const layers = mapLayers(doc.layers, (layer) => (ids.has(layer.id) ? [] : layer));
   if (layers === doc.layers) return doc;
   if (findLayer(layers, doc.activeLayerId)) return { ...doc, layers };
   return { ...doc, layers, activeLayerId: nextActive(doc, layers) };
-}
-
-function replacesHiddenSource(doc: ImageDocument, id: string, removed: LayerIds): boolean {
-  const [layer, place] = [findLayer(doc.layers, id), placeOf(doc, id)];
-  const below = place && childrenOf(doc.layers, place.parentId)?.[place.index - 1];
-  return layer?.type === 'raster' && layer.origin !== undefined && below?.visible === false && !removed.has(below.id);
 }
 
 /** Returns the closest remaining layer below the deleted one, or else above it. */
@@ -190,40 +127,16 @@ function nextActive({ layers: before, activeLayerId }: ImageDocument, layers: La
   return candidates.find((id) => findLayer(layers, id)) ?? null;
 }
 
-/** The layers keep their order, and those that are clipped to them move along. A group can't be moved into itself. */
+/** The layers keep their order. A group can't be moved into itself. */
 export function moveLayers(doc: ImageDocument, ids: LayerIds, { parentId, index }: LayerPlace): ImageDocument {
-  const moved = topLayers(doc.layers, withAllClipped(doc, ids));
-  const [lowest] = moved;
-  if (!lowest || moved.some((layer) => findLayer([layer], parentId))) return doc;
+  const moved = topLayers(doc.layers, ids);
+  if (moved.length === 0 || moved.some((layer) => findLayer([layer], parentId))) return doc;
   const siblings = childrenOf(doc.layers, parentId);
   if (!siblings) return doc;
-  const others = siblings.filter((layer) => !moved.includes(layer));
-  const below = siblings.slice(0, index).filter((layer) => !moved.includes(layer)).length;
-  const isMovedDown = siblings.indexOf(lowest) >= index;
-  const target = lowest.clipped ? below : outsideClippedLayers(others, below, isMovedDown);
+  const target = index - siblings.slice(0, index).filter(({ id }) => ids.has(id)).length;
   const rest = mapLayers(doc.layers, (layer) => (moved.includes(layer) ? [] : layer));
   const layers = insertLayers(rest, { parentId, index: target }, moved);
   return orderOf(layers) === orderOf(doc.layers) ? doc : { ...doc, layers };
-}
-
-/** Between a sofa and its fabric, a moved layer would get the fabric. So it is moved past both. */
-function outsideClippedLayers(layers: Layers, index: number, isMovedDown: boolean): number {
-  if (!layers[index]?.clipped) return index;
-  if (isMovedDown)
-    return Math.max(
-      0,
-      layers.slice(0, index).findLastIndex(({ clipped }) => !clipped),
-    );
-  const end = layers.findIndex(({ clipped }, at) => at > index && !clipped);
-  return end < 0 ? layers.length : end;
-}
-
-/** Moves a layer one step up or down among its siblings. */
-export function moveOneStep(doc: ImageDocument, id: string, by: 1 | -1): ImageDocument {
-  const place = placeOf(doc, id);
-  const ids = new Set([id]);
-  const index = place ? place.index + (by > 0 ? withAllClipped(doc, ids).size + 1 : -1) : -1;
-  return place && index >= 0 ? moveLayers(doc, ids, { ...place, index }) : doc;
 }
 
 function childrenOf(layers: Layers, parentId: string | null): Layers | null {
@@ -249,61 +162,20 @@ export function unclipped(layer: ImageLayer): ImageLayer {
   return rest as ImageLayer;
 }
 
-/**
- * Returns true if the lowest layer has no effect without the ones below it: an adjustment, or a layer that is clipped to
- * another one. Merging it without them would change the whole picture.
- */
-export function needsLayersBelow(merged: Layers): boolean {
-  const lowest = merged.find(({ visible }) => visible);
-  if (!lowest) return false;
-  if (lowest.type === 'group' && lowest.blend === 'pass-through' && needsLayersBelow(lowest.children)) return true;
-  return lowest.type === 'adjustment' || (lowest.clipped === true && !merged.every(({ clipped }) => clipped));
-}
-
-/**
- * Returns true if the lowest layer is a group whose adjustments also change layers below the group. In the merged layer,
- * they would only change the group.
- */
-export function adjustsLayersBelow({ layers }: Pick<ImageDocument, 'layers'>, merged: Layers): boolean {
-  const lowest = merged.find(({ visible }) => visible);
-  return lowest !== undefined && hasOpenAdjustment(lowest) && isAboveOthers(layers, lowest.id);
-}
-
-function hasOpenAdjustment(layer: ImageLayer): boolean {
-  if (layer.type !== 'group' || layer.blend !== 'pass-through' || layer.clipped) return false;
-  return layer.children.some(
-    (child) => child.visible && ((child.type === 'adjustment' && !child.clipped) || hasOpenAdjustment(child)),
-  );
-}
-
-/** Groups with a blend mode of their own are drawn apart, so nothing in them changes the layers below the group. */
-function isAboveOthers(layers: Layers, id: string): boolean {
-  const parent = parentOf(layers, id);
-  const siblings = parent?.children ?? layers;
-  const index = siblings.findIndex((layer) => layer.id === id);
-  if (siblings.slice(0, index).some(({ visible }) => visible)) return true;
-  return parent?.blend === 'pass-through' && !parent.clipped && isAboveOthers(layers, parent.id);
-}
-
 export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pick<GroupLayer, 'id' | 'name'>) {
-  const members = topLayers(doc.layers, withAllClipped(doc, ids));
+  const members = topLayers(doc.layers, ids);
   const top = members.at(-1);
   const place = top && placeOf(doc, top.id);
   if (!top || !place) return doc;
-  // In an unclipped group, the fabric of a sofa would cover the whole photo.
-  const isClipped = members.every(({ clipped }) => clipped);
-  // The content of a clipped group is drawn apart, so only the blend mode of the group has an effect on the sofa.
-  const isSameBlend = members.every(({ blend }) => blend === top.blend);
   const group: GroupLayer = {
     id,
     name,
     type: 'group',
     visible: true,
     opacity: 1,
-    blend: isClipped && isSameBlend ? top.blend : 'pass-through',
-    children: isClipped ? members.map(unclipped) : members,
+    blend: 'pass-through',
+    children: members,
     collapsed: false,
-    ...(isClipped && { clipped: true }),
   };
   const siblings = childrenOf(doc.layers, place.parentId) ?? [];
   const index = place.index - siblings.slice(0, place.index).filter((layer) => members.includes(layer)).length;
@@ -314,10 +186,7 @@ export function groupLayers(doc: ImageDocument, ids: LayerIds, { id, name }: Pic
 export function ungroupLayer(doc: ImageDocument, id: string): ImageDocument {
   const group = findLayer(doc.layers, id);
   if (group?.type !== 'group') return doc;
-  const children = group.clipped
-    ? group.children.map((child) => ({ ...child, clipped: true as const }))
-    : group.children;
-  const layers = mapLayers(doc.layers, (layer) => (layer === group ? children : layer));
+  const layers = mapLayers(doc.layers, (layer) => (layer === group ? group.children : layer));
   return { ...doc, layers, activeLayerId: group.children.at(-1)?.id ?? nextActive(doc, layers) };
 }
 

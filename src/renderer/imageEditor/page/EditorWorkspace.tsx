@@ -31,7 +31,6 @@ import { closeObjectSelect } from '../tools/objectSelect.ts';
 import { BrushOptionsPopover, type PopoverPlace } from './BrushOptionsPopover.tsx';
 import { EditorDialogs } from './EditorDialogs.tsx';
 import styles from './EditorWorkspace.module.css';
-import { takeEarlyFiles } from './earlyFiles.ts';
 import { EditorContext, type EditorParts } from './editorContext.ts';
 import { AiPanel, loadEditorModulesInBackground, SourcePicker } from './lazyPanels.ts';
 import { MenuBar } from './MenuBar.tsx';
@@ -98,10 +97,6 @@ export function EditorWorkspace({
   }, [editor, isCropping, isReadOnly]);
   useEffect(loadEditorModulesInBackground, []);
   useDroppedFiles((files, event) => !isReadOnly && clipboard.addFiles(files, droppedAt(editor, event)));
-  useEffect(() => {
-    const files = takeEarlyFiles();
-    if (!isReadOnly) clipboard.addFiles(files);
-  }, [clipboard, isReadOnly]);
   useEffect(() => {
     resetPanelFor(editor.doc().docId);
     restorePreparedAreas(editor);

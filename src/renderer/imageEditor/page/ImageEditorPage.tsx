@@ -19,7 +19,6 @@ import { leaveBoard } from '../../project/tabs.ts';
 import { Button, Message, Progress, RetryButton, Select } from '../../ui/index.ts';
 import { canvasOfWorkingCopy } from '../document/saving/workingCopy.ts';
 import { StartScreen } from '../start/StartScreen.tsx';
-import { useEarlyFiles } from './earlyFiles.ts';
 import styles from './ImageEditorPage.module.css';
 import { OpenedDocument } from './OpenedDocument.tsx';
 import { openDocument, openInEditor, pictureOfParams, pictureParams } from './openRequests.ts';
@@ -177,7 +176,6 @@ function linkBack({ boardId, canvasId }: PlaceProps): string {
 function Opening({ progress }: Pick<Extract<DocumentOpening, { status: 'opening' }>, 'progress'>) {
   const { t } = useTranslation('imageEditor');
   const { done = 0, total = 0 } = progress ?? {};
-  useEarlyFiles();
   return (
     <div className={styles.waiting} role="status">
       <Progress label={t('opening')} percent={total ? (done / total) * 100 : null} />

@@ -2,7 +2,6 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { pause } from '../../../shared/async/pause.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createDocumentCommands } from '../editor/documentCommands.ts';
@@ -44,13 +43,6 @@ test('pastes its own pixels even if the clipboard still has an image of a board,
   commands.copy();
   globalThis.document.querySelector('input')?.dispatchEvent(new Event('paste', { bubbles: true }));
   expect(editor.doc().layers).toHaveLength(2);
-  expect(readImages).not.toHaveBeenCalled();
-  // The clicked area is still being selected when the user copies and pastes it.
-  commands.forgetCopied();
-  const selecting = editor.work(() => pause(5)).then(() => document.select({ kind: 'rect', ...frame }));
-  for (const type of ['copy', 'paste']) globalThis.document.body.dispatchEvent(new Event(type, { bubbles: true }));
-  await selecting;
-  await vi.waitFor(() => expect(editor.doc().layers).toHaveLength(3));
   expect(readImages).not.toHaveBeenCalled();
   // Another image may be copied before the user returns.
   act(() => root.unmount());

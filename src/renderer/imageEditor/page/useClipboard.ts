@@ -9,7 +9,7 @@ import { i18n, type TextKey } from '../../locales/index.ts';
 import { readCopiedFromBoard } from '../../project/pictures/copiedFromBoard.ts';
 import { flattenPsd, isPsdFile } from '../document/psd/psdFiles.ts';
 import { copyCanvas, createCanvas, penOf } from '../document/surfaces.ts';
-import { afterSelecting } from '../editor/imageEditor.ts';
+import { unlessBusy } from '../editor/imageEditor.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import type { EditorParts } from './editorContext.ts';
 import { readBitmap } from './readBitmap.ts';
@@ -68,12 +68,11 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
         if (own) layers.addPicture(copyCanvas(own.canvas), i18n.t('imageEditor:layers.pastedName'), { at: own.box });
         else void readUnlessCanceled(readFiles).then(addFiles, () => notifyEditor(failure));
       };
-      // The pixels may still be waiting to be copied.
-      afterSelecting(editor, paste, { needsSelection: false });
+      unlessBusy(editor, paste);
     };
     return {
-      copy: () => afterSelecting(editor, () => void write(commands.copy())),
-      cut: () => afterSelecting(editor, () => void write(commands.cut())),
+      copy: () => unlessBusy(editor, () => void write(commands.copy())),
+      cut: () => unlessBusy(editor, () => void write(commands.cut())),
       paste: () =>
         pasteImages(async () => imagesOf(await readSystemClipboard())(), 'imageEditor:notices.nothingToPaste'),
       pasteFrom: (transfer: DataTransfer | null) => pasteImages(imagesOf(transfer), 'imageEditor:notices.unreadable'),

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { isLetter, needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { focusCanvas } from '../canvas/focusCanvas.ts';
-import { afterSelecting } from '../editor/imageEditor.ts';
+import { unlessBusy } from '../editor/imageEditor.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
 import { closePolygon } from '../tools/selectTools.ts';
@@ -122,7 +122,7 @@ function press(parts: EditorParts, actions: ShortcutActions, event: KeyboardEven
     editor.ui.setState({ corners: corners.slice(0, -1) });
   } else if ((name === 'Delete' || name === 'Backspace') && !isFixed) {
     // The next layer becomes active, so a held key would delete all of them.
-    if (!event.repeat) afterSelecting(editor, () => removeChosen(parts));
+    if (!event.repeat) unlessBusy(editor, () => removeChosen(parts));
   } else if (ARROWS[name] && !isFixed) nudge(parts, ARROWS[name], event.shiftKey ? 10 : 1);
   else if (name === '[' || name === ']') changeBrush(parts, name === ']' ? 1 : -1, event.shiftKey);
   else if (/^\d$/.test(name)) changeOpacity(parts, Number(name));

@@ -414,7 +414,6 @@ const imageEditor: English<typeof korean> = {
     noObject: 'No object was found here.',
     nothingToTransform: 'There are no pixels to transform.',
     nothingToMerge: 'You need at least two visible layers to merge.',
-    mergeWithBelow: 'One of these layers changes the ones below it. Select those, too, to merge them.',
     nothingToPaste: 'There’s no image to paste.',
     unreadable: 'Couldn’t read the image.',
   },

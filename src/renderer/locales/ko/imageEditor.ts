@@ -403,7 +403,6 @@ const imageEditor = {
     noObject: '여기에서 개체를 찾지 못했어요.',
     nothingToTransform: '변형할 픽셀이 없어요.',
     nothingToMerge: '보이는 레이어가 두 개 이상이어야 병합할 수 있어요.',
-    mergeWithBelow: '아래 레이어에 적용되는 레이어가 있어요. 아래 레이어도 함께 선택해서 병합해 주세요.',
     nothingToPaste: '붙여넣을 이미지가 없어요.',
     unreadable: '이미지를 읽을 수 없어요.',
   },

@@ -35,8 +35,8 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
   }
 
   /** The previous request keeps its area. The next selection belongs to the new request. */
-  async function add(): Promise<void> {
-    await editor.idle();
+  function add(): void {
+    if (editor.ui.getState().isBusy) return;
     const { doc, selection } = editor.document.state.getState();
     const fix = (each: EditDraft) => (each.area === 'current' ? { ...each, area: fixArea(selection, doc) } : each);
     aiPanel.setState((state) => ({ requests: [...state.requests.map(fix), newRequest()] }));
@@ -56,7 +56,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
         />
       ))}
       {requests.length < IMG_EDIT_MAX_EDIT_REQUESTS && (
-        <Button variant="quiet" size="sm" icon={Plus} className={styles.add} onClick={() => void add()}>
+        <Button variant="quiet" size="sm" icon={Plus} className={styles.add} onClick={add}>
           {t('ai.addRequest')}
         </Button>
       )}
