@@ -75,26 +75,24 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       if (isRefused) warn(t('refused', { text: shown, label }));
       model.endEdit();
     },
-    onChange({ target, nativeEvent }: ChangeEvent<TextInput>) {
+    onChange({ target }: ChangeEvent<TextInput>) {
       // Pasted tables and undo change the value without leaving the field.
       if (typed?.value !== value) first.current = value;
-      const isPrice = kind === 'price';
+      const isPrice = kind === 'price' && /^-?[\d,]+$/.test(target.value);
       const read = format.read(isPrice ? target.value.replaceAll(',', '') : target.value);
       const next = read ?? first.current;
-      // Changing the text during a composition would end it.
-      const isGrouped = isPrice && read !== null && !(nativeEvent as InputEvent).isComposing;
-      const text = isGrouped ? format.edit(read) : target.value;
-      const caret = isGrouped ? caretIn(text, target.value.slice(0, target.selectionStart ?? undefined)) : null;
+      const text = isPrice ? format.edit(next) : target.value;
+      const caret = isPrice ? caretIn(text, target.value.slice(0, target.selectionStart ?? undefined)) : null;
       setTyped({ text, value: next, isRefused: read === null, caret });
       model.writeField(name, next);
     },
     onPaste(event: ClipboardEvent<TextInput>) {
       const { value: before, selectionStart, selectionEnd, maxLength: max } = event.currentTarget;
       const lines = copiedLines(event.clipboardData);
-      const isTable = name.startsWith('items.') && lines.flat().length > 1;
+      const isNumber = kind === 'quantity' || kind === 'price';
       const text = multiline ? event.clipboardData.getData('text/plain') : lines.flat().join(' ').replace(/\s+/g, ' ');
       if (!multiline) event.preventDefault();
-      if (isTable) return model.pasteCells(name, lines);
+      if (isNumber || (name.startsWith('items.') && lines.flat().length > 1)) return model.pasteCells(name, lines);
       // The browser would paste the hidden cells, too.
       if (!multiline) document.execCommand('insertText', false, text);
       // It also leaves out the rest without a message, for example the last terms of payment.
