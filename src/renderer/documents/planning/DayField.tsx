@@ -1,6 +1,5 @@
 import { Calendar } from 'lucide-react';
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
-import { FOUR_MONTHS_DAYS, nextDay, searchStart } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -34,7 +33,8 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
   /** Returns false if the typed text is no date. */
   const finishTyping = (): boolean => {
     if (!isTyping) return true;
-    const day = readDate(draft, searchStart([value, dateKeyOf(new Date())], FOUR_MONTHS_DAYS), nextDay);
+    const today = dateKeyOf(new Date());
+    const day = readDate(draft, value > today ? value : today);
     const message = textOf('common:fields.refusedDate', { label: rest['aria-label'] });
     if (!day) addToast({ type: 'warning', message, replaceKey: 'day-field' });
     commit(day);

@@ -267,10 +267,6 @@ const canvas: English<typeof korean> = {
     waiting: 'Cutting. Images from other people are being copied first.',
     onlyCopied:
       'These items were copied, but not cut, because some images of other people couldn’t be copied to your account.',
-    replaced: 'The items weren’t cut because you copied something else. They’re still on the board.',
-    changed: 'These items were copied, but not cut, because someone has just changed them. Cut them again.',
-    forbidden: 'These items were copied, but not cut, because your team doesn’t allow you to delete them.',
-    notAllowed: 'These items were copied, but not cut, because you can no longer edit this board.',
     unreachable: 'These items were copied, but not cut, because the server can’t be reached.',
   },
   paste: {
@@ -378,7 +374,6 @@ const canvas: English<typeof korean> = {
     emptyEvents: 'No events yet',
     emptyTasks: 'No tasks yet',
     emptyTasksDetail: 'Add the work in its order on site, from demolition to cleaning.',
-    undated: 'Placed after the last task, because no date could be read',
     linkHint: 'Drag the dot at the end of “{{first}}” to “{{second}}” to do one after the other.',
     untitled: 'Untitled',
     name: 'Name',
@@ -390,7 +385,7 @@ const canvas: English<typeof korean> = {
     endTime: 'End time',
     allDay: 'All day',
     duration: 'Duration (days)',
-    refusedDuration: 'Enter a duration such as “3 days” or “2 weeks”. The previous value was restored.',
+    refusedDuration: 'Enter the number of days. The previous value was restored.',
     days_one: '{{count}} day',
     days_other: '{{count}} days',
     parent: 'Parent task',

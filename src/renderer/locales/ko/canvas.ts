@@ -259,10 +259,6 @@ const canvas = {
   cut: {
     waiting: '잘라내는 중이에요. 다른 사람의 이미지를 먼저 복사하고 있어요.',
     onlyCopied: '다른 사람의 이미지 일부를 내 계정에 복사하지 못해 잘라내지 않고 복사만 했어요.',
-    replaced: '다른 내용을 복사해서 항목을 잘라내지 않았어요. 항목은 보드에 그대로 있어요.',
-    changed: '다른 사람이 방금 항목을 수정해서 잘라내지 않고 복사만 했어요. 다시 잘라내 주세요.',
-    forbidden: '팀에서 삭제 권한을 주지 않은 항목이라 잘라내지 않고 복사만 했어요.',
-    notAllowed: '이 보드를 더 이상 편집할 수 없어 잘라내지 않고 복사만 했어요.',
     unreachable: '서버에 연결할 수 없어 잘라내지 않고 복사만 했어요.',
   },
   paste: {
@@ -362,7 +358,6 @@ const canvas = {
     emptyEvents: '아직 일정이 없어요',
     emptyTasks: '아직 작업이 없어요',
     emptyTasksDetail: '철거부터 청소까지, 공사 순서대로 작업을 추가해 보세요.',
-    undated: '날짜를 읽지 못해 마지막 작업 뒤에 넣었어요',
     linkHint: '‘{{first}}’ 막대 끝의 점을 ‘{{second}}’ 막대로 끌면 순서가 이어져요.',
     untitled: '제목 없음',
     name: '이름',
@@ -374,7 +369,7 @@ const canvas = {
     endTime: '종료 시간',
     allDay: '하루 종일',
     duration: '기간(일)',
-    refusedDuration: '기간은 ‘3일’이나 ‘2주’처럼 입력해 주세요. 이전 값으로 되돌렸어요.',
+    refusedDuration: '기간은 일수로 입력해 주세요. 이전 값으로 되돌렸어요.',
     days_other: '{{count}}일',
     parent: '상위 작업',
     noParent: '없음',

@@ -2,7 +2,7 @@
  * Days and times in the planning. Whole days are stored as date keys ("2026-03-05"), so that they are the same in every
  * time zone. Everything with a time of day is stored in UTC.
  */
-import { dateKeyOf, isDateKey, readDateKey } from '../../records/dateKeys.ts';
+import { dateKeyOf, isDateKey } from '../../records/dateKeys.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -43,33 +43,6 @@ export function addDaysToKey(key: string, days: number): string {
 
 export function daysBetween(first: string, last: string): number {
   return Math.round((Date.parse(last) - Date.parse(first)) / DAY_MS);
-}
-
-/** Adds the year to a month and a day: the result is in the half year before `near` or after it, or null. */
-export function nearestDay(monthAndDay: readonly string[], near: string): string | null {
-  const thisYear = Number(near.slice(0, 4));
-  const keys = [thisYear - 1, thisYear, thisYear + 1].map((year) => readDateKey([year, ...monthAndDay].join('-')));
-  return keys.find((key) => key && Math.abs(daysBetween(near, key)) <= HALF_YEAR_DAYS) ?? null;
-}
-
-const HALF_YEAR_DAYS = 183;
-const TWO_MONTHS_DAYS = 62;
-/** Users also add tasks that began some months ago. */
-export const FOUR_MONTHS_DAYS = 120;
-
-/** Adds the year to a month and a day: the result is `from` or the next such day after it, or null. */
-export function nextDay(monthAndDay: readonly string[], from: string): string | null {
-  const thisYear = Number(from.slice(0, 4));
-  const keys = [thisYear, thisYear + 1].map((year) => readDateKey([year, ...monthAndDay].join('-')));
-  return keys.find((key) => key && key >= from) ?? null;
-}
-
-/** Returns where to look for a date without a year: near the given days, but not long before the first one. */
-export function searchStart(days: readonly string[], daysBefore = TWO_MONTHS_DAYS): string {
-  const sorted = days.toSorted();
-  const [first = '', last = ''] = [sorted[0], sorted.at(-1)];
-  const starts = [addDaysToKey(first, -daysBefore), addDaysToKey(last, -HALF_YEAR_DAYS)];
-  return starts.toSorted().at(-1) ?? first;
 }
 
 /** 0 is Sunday. */

@@ -97,7 +97,6 @@ export function createQuickTask({
   milestone = false,
   trade,
   color,
-  assignee,
   now = new Date(),
 }: {
   text: string;
@@ -106,14 +105,13 @@ export function createQuickTask({
   milestone?: boolean;
   trade?: string;
   color?: string;
-  assignee?: string;
   now?: Date;
 }): PlanningTask {
   const duration = milestone ? 1 : days;
   const type = milestone ? 'milestone' : 'task';
   const first = dateKeyOf(start);
   const span = { start: first, end: addDaysToKey(first, duration), duration };
-  return normalizePlanningTask({ text, ...span, type, trade, color, assignee, createdAt: now.toISOString() }, now);
+  return normalizePlanningTask({ text, ...span, type, trade, color, createdAt: now.toISOString() }, now);
 }
 
 /** Combines the task from the chart component with the stored one. */

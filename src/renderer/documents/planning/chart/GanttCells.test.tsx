@@ -11,11 +11,8 @@ vi.mock('../../../ui/index.ts', async (original) => ({ ...(await original<object
 
 test.each([
   ['12', 12],
-  ['3일', 3],
-  ['2주', 14],
-  ['1.5 weeks', 11],
   ['0', null],
-  ['한달', null],
+  ['2주', null],
 ])('reads the duration "%s" as %s days', async (typed, days) => {
   vi.mocked(addToast).mockClear();
   const moveTask = vi.fn();

@@ -7,7 +7,6 @@ import { addToast } from '../../../ui/index.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { DayField } from '../DayField.tsx';
 import { useGanttPage } from './ganttPageContext.ts';
-import { readDuration } from './readDuration.ts';
 
 export function GanttAssigneeCell({ task }: { task: PlanningTask }) {
   const { t } = useTranslation('canvas');
@@ -50,8 +49,7 @@ export function GanttDurationCell({ task }: { task: PlanningTask }) {
       value={String(taskDays(task).days)}
       disabled={!page || page.groupIds.has(task.id) || task.type === 'milestone'}
       onCommit={(value) => {
-        const days = readDuration(value);
-        if (days) page?.moveTask(task.id, { days });
+        if (/^[1-9]\d{0,3}$/.test(value.trim())) page?.moveTask(task.id, { days: Number(value) });
         else addToast({ type: 'warning', message: t('planning.refusedDuration'), replaceKey: 'duration-field' });
       }}
     />

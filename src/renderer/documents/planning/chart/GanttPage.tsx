@@ -9,7 +9,6 @@ import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { ancestorsOf, groupIdsOf, nextStart, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { applyTaskEdit, firstVisibleTaskIds, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
 import { showBoardNotice } from '../../../board/canvas/notices.ts';
-import { firstNames } from '../../../locales/firstNames.ts';
 import { textOf } from '../../../locales/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
@@ -34,7 +33,6 @@ import styles from './GanttPage.module.css';
 import { GanttPage } from './ganttPageContext.ts';
 import { printGantt } from './printGantt.ts';
 import { QuickAdd, type Trade } from './QuickAdd.tsx';
-import { namesWithoutDate, type QuickTask, searchStartFor } from './readTasks.ts';
 
 const DAY_WIDTHS = { day: 36, week: 14, month: 5 } as const;
 type Zoom = keyof typeof DAY_WIDTHS;
@@ -131,28 +129,26 @@ export function BoardPlanningGanttPage({
     };
   }, [canEdit, change, ganttTasks]);
 
-  function addQuickTasks(added: readonly QuickTask[], trade?: Trade): void {
+  function addQuickTasks(names: readonly string[], trade?: Trade): void {
     setAdding(true);
     const parent = taskOf(selected)?.parent ?? 0;
     const color = trade && PLANNING_COLORS[PLANNING_TRADES.indexOf(trade) % PLANNING_COLORS.length];
     let newest = '';
     change((planning) =>
-      added.reduce((plan, { name, start = nextStart(plan.ganttTasks, parent), days = QUICK_DAYS, assignee }) => {
+      names.reduce((plan, text) => {
+        const start = new Date(`${nextStart(plan.ganttTasks, parent)}T12:00`);
         const task = createQuickTask({
-          text: name,
-          start: new Date(`${start}T12:00`),
-          days,
+          text,
+          start,
+          days: QUICK_DAYS,
           ...(trade && { trade }),
           ...(color && { color }),
-          ...(assignee && { assignee }),
         });
         newest = task.id;
         return edits.addTask(task, parent)(plan);
       }, planning),
     );
     showTask(newest);
-    const undated = namesWithoutDate(added);
-    if (undated.length > 0) addToast({ type: 'info', title: t('planning.undated'), message: firstNames(undated) });
   }
 
   function openGroups(groupIds: readonly string[]): void {
@@ -267,8 +263,6 @@ export function BoardPlanningGanttPage({
       hasFocus={isAdding}
       onFocus={setAdding}
       onAdd={addQuickTasks}
-      assignees={new Set(ganttTasks.map(({ assignee }) => assignee.trim()).filter(Boolean))}
-      searchStart={searchStartFor(ganttTasks)}
       hint={
         secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
       }

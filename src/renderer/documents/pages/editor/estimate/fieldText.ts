@@ -6,8 +6,6 @@ import {
   groupEstimateKrwDigits,
   koreanWonWords,
 } from '../../../../../shared/pages/estimateTexts.ts';
-import { todayIsoDate } from '../../../../../shared/pages/pageEstimateContract.ts';
-import { nearestDay } from '../../../../../shared/pages/planning/planningDates.ts';
 import { i18n } from '../../../../locales/index.ts';
 import { readDate, showDate } from '../../../dateText.ts';
 
@@ -38,7 +36,7 @@ export const FIELD_FORMATS: Readonly<Record<FieldKind, FieldFormat>> = {
   date: {
     show: showDate,
     edit: (value) => value.replaceAll('-', '. '),
-    read: (text) => (text.trim() ? readDate(text, todayIsoDate(), nearestDay) : ''),
+    read: (text) => (text.trim() ? readDate(text) : ''),
   },
   regNo: {
     show: formatEstimateRegNo,
