@@ -4,15 +4,14 @@ import { RotateCcw, RotateCcwSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
-import { normalizeTilePatternSettings, type TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
+import { normalizeTilePatternSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import { IconButton, SegmentedControl } from '../../ui/index.ts';
 import { MillimeterField } from '../kit/page/MillimeterField.tsx';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { GroutFields, LayoutFields } from '../tiles/TileFields.tsx';
 import { MaterialPicker } from './MaterialPicker.tsx';
-import { layingFor } from './materials.ts';
 import { SHADING_DEFAULTS, SHADING_LIMITS } from './painting/shadingMaps.ts';
-import { changeLayout, knownSizeOf, realScaleOf, repeatSizeOf, scaleForWidth } from './realSize.ts';
+import { repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { Swatch } from './SurfaceList.tsx';
 import { LAYING_DEFAULTS, type SurfaceMaterial, type VisualizerSurface } from './surfaces.ts';
 import styles from './Visualizer.module.css';
@@ -46,10 +45,7 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
         {isPicking && (
           <MaterialPicker
             boardId={boardId}
-            onPick={(picked) => {
-              const asPictured = { laying: layingFor(surface, picked), pattern: null, pictureScale: 1 };
-              onChange({ material: picked, ...changeLayout(picked, asPictured, pattern) });
-            }}
+            onPick={(picked) => onChange({ material: picked, laying: LAYING_DEFAULTS })}
             onClose={() => setPicking(false)}
           />
         )}
@@ -63,9 +59,7 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
                 { value: 'picture', label: t('material.asPictured') },
                 { value: 'tiles', label: t('material.asTiles') },
               ]}
-              onChange={(next) =>
-                onChange(changeLayout(material, surface, next === 'tiles' ? normalizeTilePatternSettings({}) : null))
-              }
+              onChange={(next) => onChange({ pattern: next === 'tiles' ? normalizeTilePatternSettings({}) : null })}
             />
             <LayingFields material={material} surface={surface} onChange={lay} />
           </>
@@ -73,13 +67,7 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
       </SettingSection>
       {material && pattern && (
         <>
-          <LayoutFields
-            value={pattern}
-            onChange={(patch) => {
-              const next = { ...pattern, ...patch };
-              onChange(isOtherLayout(patch) ? changeLayout(material, surface, next) : { pattern: next });
-            }}
-          />
+          <LayoutFields value={pattern} onChange={(patch) => onChange({ pattern: { ...pattern, ...patch } })} />
           <GroutFields
             value={pattern}
             showWidth={(share) => `${Math.round(share * repeatSizeOf(material, surface).width * 10_000) / 10} mm`}
@@ -92,11 +80,6 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
   );
 }
 
-/** All other settings of a pattern, such as the number of tiles, are meant to change the tiles. */
-function isOtherLayout(patch: Partial<TileManagerSettings>): boolean {
-  return 'groutPattern' in patch || 'runningOrientation' in patch;
-}
-
 interface LayingFieldsProps {
   material: SurfaceMaterial;
   surface: VisualizerSurface;
@@ -107,27 +90,27 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
   const { t } = useTranslation('materialVisualizer');
   const { laying } = surface;
   const { scale, rotation } = laying;
-  const size = knownSizeOf(material, surface);
-  const realScale = realScaleOf(material, surface);
+  const { width, height } = repeatSizeOf(material, surface);
+  const [widthMm, heightMm] = [Math.round(width * 1000), Math.round(height * 1000)];
   return (
     <>
       <MillimeterField
-        label={t(`material.widthOf.${size.of}`)}
-        value={size.width}
+        label={t(`material.widthOf.${surface.pattern ? 'pattern' : 'image'}`)}
+        value={widthMm}
         limits={WIDTHS_MM}
-        onChange={(width) => onChange({ scale: scaleForWidth(material, surface, width) })}
+        onChange={(next) => onChange({ scale: scaleForWidth(material, surface, next) })}
       />
       <SettingSlider
         label={t('material.scale')}
-        shown={`${size.width} × ${size.height} mm`}
+        shown={`${widthMm} × ${heightMm} mm`}
         // A logarithmic scale. Otherwise, most of the slider would be for sizes that are rarely needed.
         min={-MOST_DOUBLINGS}
         max={MOST_DOUBLINGS}
         step={0.05}
         startPointValue={0}
-        value={Math.log2(scale / realScale)}
-        onChange={(power) => onChange({ scale: (Math.round(2 ** power * 100) / 100) * realScale })}
-        onReset={() => onChange({ scale: realScale })}
+        value={Math.log2(scale)}
+        onChange={(power) => onChange({ scale: Math.round(2 ** power * 100) / 100 })}
+        onReset={() => onChange({ scale: 1 })}
       />
       <SettingSlider
         label={t('material.rotation')}
@@ -165,7 +148,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
             icon={RotateCcw}
             size="sm"
             label={t('previewControls.reset')}
-            onClick={() => onChange({ ...LAYING_DEFAULTS, scale: realScale })}
+            onClick={() => onChange(LAYING_DEFAULTS)}
           />
         </span>
       </span>

@@ -1,24 +1,15 @@
 /** Creates materials from library items and pictures. */
-import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { MaterialSize } from '../../../shared/library/materialSize.ts';
 import type { FolderGroup } from '../../../shared/library/online/folderGroups.ts';
 import { onlineItemName } from '../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../shared/library/online/onlineRecords.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
-import { measuredPixels, shownWidth } from '../../board/nodes/picture/shownWidth.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
-import {
-  LAYING_DEFAULTS,
-  type MaterialLaying,
-  type RealSize,
-  type SurfaceMaterial,
-  USUAL_MATERIAL_M,
-  type VisualizerSurface,
-} from './surfaces.ts';
+import { type RealSize, type SurfaceMaterial, USUAL_MATERIAL_M } from './surfaces.ts';
 
 /** The real size of most pictures is unknown, so the user can enter it. */
 export async function materialOfPicture(source: SourcePicture): Promise<SurfaceMaterial> {
@@ -58,32 +49,17 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
   };
 }
 
+/** The catalog only has the size of textures that repeat. */
 async function realSizeOf(
-  { sizeWidthMm, sizeHeightMm, sizeBasis, longSideMm }: MaterialSize,
+  { sizeWidthMm, sizeHeightMm, sizeBasis }: MaterialSize,
   { assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>,
-): Promise<Pick<SurfaceMaterial, 'widthM' | 'heightM' | 'tile'>> {
-  const size = sizeWidthMm && sizeHeightMm ? { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 } : null;
-  if (size && sizeBasis === 'texture_repeat') return { ...size, tile: null };
+): Promise<RealSize> {
+  if (sizeWidthMm && sizeHeightMm && sizeBasis === 'texture_repeat') {
+    return { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 };
+  }
   const picture = await readPicture(assetsOfBoard(boardId), assetId);
-  const pixels = measuredPixels(picture);
+  const { width, height } = picture;
   picture.close();
-  if (!size || sizeBasis !== 'single_tile') return { ...sizeByWidth(USUAL_MATERIAL_M, pixels), tile: null };
-  const widthM = longSideMm
-    ? ((longSideMm / 1000) * pixels.width) / Math.max(pixels.width, pixels.height)
-    : shownWidth(pixels, { width: size.widthM, height: size.heightM });
-  return { ...sizeByWidth(widthM ?? USUAL_MATERIAL_M, pixels), tile: widthM ? size : null };
-}
-
-/** Keeps the proportions of the picture, because a stretched material looks wrong. */
-function sizeByWidth(widthM: number, { width, height }: Size): RealSize {
-  return { widthM, heightM: (widthM * height) / width };
-}
-
-/** Every material starts in its real size. On a floor, planks and long tiles run along the depth of the room. */
-export function layingFor(
-  { type }: Pick<VisualizerSurface, 'type'>,
-  { tile }: Pick<SurfaceMaterial, 'tile'>,
-): MaterialLaying {
-  const isHorizontal = tile !== null && tile.widthM > tile.heightM;
-  return { ...LAYING_DEFAULTS, rotation: type === 'floor' && isHorizontal ? 90 : 0 };
+  // Keep the proportions of the picture, because a stretched material looks wrong.
+  return { widthM: USUAL_MATERIAL_M, heightM: (USUAL_MATERIAL_M * height) / width };
 }

@@ -33,8 +33,6 @@ export interface SurfaceMaterial extends RealSize {
   /** The board that grants access to the picture. */
   boardId: ProjectId | null;
   name: string;
-  /** The size of one tile in the picture, if it is known. */
-  tile: RealSize | null;
   online: OnlineMaterialContext | null;
 }
 
@@ -56,8 +54,6 @@ export interface VisualizerSurface {
   shading: ShadingSettings;
   /** The tile pattern. Null if the material is used as its picture shows it. */
   pattern: TileManagerSettings | null;
-  /** The scale that the material gets back when the tile pattern is removed. */
-  pictureScale: number;
 }
 
 /** "user" means that the user has adjusted the cage. All others are estimates of `estimateRoom`. */
@@ -90,7 +86,6 @@ export function newSurface(type: SurfaceType, others: readonly VisualizerSurface
     laying: LAYING_DEFAULTS,
     shading: resolveShadingSettings({}),
     pattern: null,
-    pictureScale: 1,
   };
 }
 
@@ -125,26 +120,21 @@ function readPlane({ kind: savedKind, points: savedPoints, widthM, heightM }: Lo
   return [{ kind, points: points as unknown as MeasuredPlane['points'], ...readSize({ widthM, heightM }) }];
 }
 
-function readSurface({ id, type, material, laying, shading, pattern, pictureScale }: LooseRecord): VisualizerSurface {
+function readSurface({ id, type, material, laying, shading, pattern }: LooseRecord): VisualizerSurface {
   const { scale, rotation, offsetX, offsetY } = recordOf(laying);
   return {
     id: textOf(id),
     type: SURFACE_TYPES.find((each) => each === type) ?? 'floor',
     material: readMaterial(recordOf(material)),
     laying: {
-      scale: readScale(scale),
+      scale: clampNumber(finiteNumber(scale, 1), SCALE_LIMITS.min, SCALE_LIMITS.max),
       rotation: finiteNumber(rotation, 0) % 360,
       offsetX: finiteNumber(offsetX, 0),
       offsetY: finiteNumber(offsetY, 0),
     },
     shading: resolveShadingSettings(recordOf(shading)),
     pattern: isRecord(pattern) ? normalizeTilePatternSettings(pattern) : null,
-    pictureScale: readScale(pictureScale),
   };
-}
-
-function readScale(value: unknown): number {
-  return clampNumber(finiteNumber(value, 1), SCALE_LIMITS.min, SCALE_LIMITS.max);
 }
 
 function readSize({ widthM, heightM }: LooseRecord): RealSize {
@@ -153,7 +143,7 @@ function readSize({ widthM, heightM }: LooseRecord): RealSize {
 }
 
 export function readMaterial(saved: LooseRecord): SurfaceMaterial | null {
-  const { assetId, boardId, name, tile, online } = saved;
+  const { assetId, boardId, name, online } = saved;
   if (!textOf(assetId)) return null;
   const facts = recordOf(online);
   const text = (key: keyof OnlineMaterialContext) => textOf(facts[key]) || null;
@@ -162,7 +152,6 @@ export function readMaterial(saved: LooseRecord): SurfaceMaterial | null {
     boardId: textOf(boardId) || null,
     name: textOf(name),
     ...readSize(saved),
-    tile: isRecord(tile) ? readSize(tile) : null,
     online:
       facts.source === 'online'
         ? {

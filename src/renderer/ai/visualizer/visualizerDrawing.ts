@@ -115,12 +115,12 @@ async function drawingOf(
 ): Promise<VisualizerDrawing> {
   const drawn = surfaces.map(async ({ id, type, material, laying, shading, pattern }): Promise<DrawnSurface[]> => {
     if (!material) return [];
-    const { widthM, heightM, tile, boardId, assetId: materialId } = material;
+    const { widthM, heightM, boardId, assetId: materialId } = material;
     const stored = await readImageFile(assetsOfBoard(boardId), materialId).catch(() => null);
     // The material may belong to another user and be deleted. The other surfaces can still be drawn.
     if (!stored) return [];
     const shapes = masks[id] ?? [];
-    return [{ type, shapes, material: { ...stored, widthM, heightM, tile }, laying, shading, pattern }];
+    return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
   });
   return {
     picture: await readImageFile(assets, assetId),

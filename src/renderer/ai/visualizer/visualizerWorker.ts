@@ -4,7 +4,6 @@ import type { Size } from '../../../shared/board/model.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { TileManagerSettings } from '../../../shared/tiles/tileManagerSettings.ts';
 import type { AlphaMask, SurfaceType } from '../../../shared/vision/masks.ts';
-import { findTiles, MEASURED_SIDE } from '../../board/nodes/picture/shownWidth.ts';
 import { serveTasks } from '../../platform/workers/serveTasks.ts';
 import { alphaOf, type MaskShape, maskSurface } from '../kit/mask/maskShapes.ts';
 import type { Pixels } from '../retouch/pixels/filters.ts';
@@ -17,7 +16,7 @@ import { planesForMaterial, type RoomPlanes } from './planes/detectMaskPlanes.ts
 import { repeatSizeOf } from './realSize.ts';
 import { buildMaskRegionPlan, type MaskRegionPlan } from './request/maskRegion.ts';
 import { excludeObjects } from './selection/excludeObjects.ts';
-import type { MaterialLaying, RealSize, SurfaceMaterial } from './surfaces.ts';
+import type { MaterialLaying, RealSize } from './surfaces.ts';
 
 export interface ImageFile {
   assetId: string;
@@ -27,7 +26,7 @@ export interface ImageFile {
 export interface DrawnSurface {
   type: SurfaceType;
   shapes: readonly MaskShape[];
-  material: ImageFile & RealSize & Pick<SurfaceMaterial, 'tile'>;
+  material: ImageFile & RealSize;
   laying: MaterialLaying;
   shading: ShadingSettings;
   pattern: TileManagerSettings | null;
@@ -183,14 +182,12 @@ async function decode(file: Blob, side = Number.POSITIVE_INFINITY, size?: Size):
 }
 
 function readMaterial({ material, pattern }: DrawnSurface): Promise<TexturePyramid> {
-  const { assetId, tile, widthM, heightM } = material;
-  // A pattern is made of the tiles in the picture, which depend on its size. Two surfaces can have different sizes for one picture.
-  const key = `${assetId} ${pattern ? JSON.stringify({ pattern, tile, widthM, heightM }) : ''}`;
+  const key = `${material.assetId} ${JSON.stringify(pattern)}`;
   return keptIn(textures, MOST_TEXTURES, key, () => openTexture(material, pattern));
 }
 
 async function openTexture(
-  { file, tile, widthM, heightM }: DrawnSurface['material'],
+  { file }: DrawnSurface['material'],
   pattern: TileManagerSettings | null,
 ): Promise<TexturePyramid> {
   const material = await createImageBitmap(file);
@@ -198,10 +195,7 @@ async function openTexture(
   const height = pattern ? PATTERN_SIDE : powerOfTwo(material.height);
   const pen = penOf(new OffscreenCanvas(width, height));
   if (pattern) {
-    const share = tile && { width: tile.widthM / widthM, height: tile.heightM / heightM };
-    const tiles = share ? await cutTiles(material, await decode(file, MEASURED_SIDE), share) : [material];
-    paintTiles(pen, tiles, pattern, PATTERN_SIDE);
-    for (const each of tiles) each.close();
+    paintTiles(pen, [material], pattern, PATTERN_SIDE);
   } else {
     pen.imageSmoothingQuality = 'high';
     pen.drawImage(material, 0, 0, width, height);
@@ -209,17 +203,6 @@ async function openTexture(
   material.close();
   const { data } = pen.getImageData(0, 0, width, height);
   return buildPyramid({ data, width, height });
-}
-
-/** `small` is the same picture in the size that is needed to find the tiles, and `share` the size of a tile in it. */
-function cutTiles(material: ImageBitmap, small: Pixels, share: Size): Promise<ImageBitmap[]> {
-  const found = findTiles(small, { width: share.width * small.width, height: share.height * small.height });
-  const inMaterial = (length: number) => Math.round((length * material.width) / small.width);
-  return Promise.all(
-    found.map(({ x, y, width, height }) =>
-      createImageBitmap(material, inMaterial(x), inMaterial(y), inMaterial(width), inMaterial(height)),
-    ),
-  );
 }
 
 function penOf(surface: OffscreenCanvas): OffscreenCanvasRenderingContext2D {

@@ -45,7 +45,7 @@ const materialVisualizer: English<typeof korean> = {
     asTiles: 'Tile pattern',
     layout: 'Layout',
     scale: 'Size',
-    widthOf: { tile: 'Tile width', image: 'Width of the image', pattern: 'Width of the pattern' },
+    widthOf: { image: 'Width of the image', pattern: 'Width of the pattern' },
     rotation: 'Direction',
     offsetX: 'Horizontal offset',
     offsetY: 'Vertical offset',

@@ -42,7 +42,7 @@ const materialVisualizer = {
     asTiles: '타일 패턴',
     layout: '까는 방식',
     scale: '크기',
-    widthOf: { tile: '타일 너비', image: '이미지 너비', pattern: '패턴 너비' },
+    widthOf: { image: '이미지 너비', pattern: '패턴 너비' },
     rotation: '방향',
     offsetX: '가로 위치',
     offsetY: '세로 위치',
