@@ -7,7 +7,7 @@ import { FigurePicker } from '../../board/figures/FigureLookFields.tsx';
 import { Button, IconButton, TextArea } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
-import { ReferenceDrop } from '../kit/source/ReferenceDrop.tsx';
+import { ReferencePicker } from '../kit/source/ReferencePicker.tsx';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { areaName } from './areaName.ts';
 import {
@@ -26,7 +26,6 @@ import {
 import { FigureFields } from './figures/FigureFields.tsx';
 import { newFigure } from './figures/figure.ts';
 import styles from './Regions.module.css';
-import { REGION_TOOL } from './regionSettings.ts';
 import type { Analysis } from './useAnalysis.ts';
 import { changeAreas, newAreaId } from './useAreas.ts';
 
@@ -205,17 +204,13 @@ export function ReferenceField({ boardId, reference, isHidden = false, onChange 
           <IconButton icon={X} size="sm" label={t('removeReference')} onClick={() => onChange(null)} />
         </>
       ) : (
-        <ReferenceDrop
-          tool={REGION_TOOL}
-          boardId={boardId}
-          onPick={({ assetId, name: label }) => onChange({ assetId, label })}
-        >
-          {(choose, isSaving) => (
-            <Button size="sm" variant="quiet" icon={ImagePlus} busy={isSaving} onClick={choose}>
+        <ReferencePicker boardId={boardId} onPick={({ assetId, name: label }) => onChange({ assetId, label })}>
+          {(choose) => (
+            <Button size="sm" variant="quiet" icon={ImagePlus} onClick={choose}>
               {t('addReference')}
             </Button>
           )}
-        </ReferenceDrop>
+        </ReferencePicker>
       )}
     </div>
   );

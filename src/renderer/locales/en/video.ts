@@ -9,7 +9,6 @@ const video: English<typeof korean> = {
   chooseEnd: 'Choose the end frame',
   removeEnd: 'Remove the end frame',
   endDetail: 'With an end frame, the video leads from one image to the other.',
-  swap: 'Swap start and end',
   mode: 'Made from',
   modes: { frames: 'Start and end', references: 'References' },
   references: 'Reference images',

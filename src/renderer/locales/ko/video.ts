@@ -6,7 +6,6 @@ const video = {
   chooseEnd: '끝 이미지 선택',
   removeEnd: '끝 이미지 제거',
   endDetail: '끝 이미지를 넣으면 그 장면까지 이어지는 영상을 만들어요.',
-  swap: '시작과 끝 바꾸기',
   mode: '만드는 방법',
   modes: { frames: '시작과 끝', references: '참고 자료' },
   references: '참고 이미지',

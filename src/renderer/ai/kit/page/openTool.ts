@@ -18,7 +18,6 @@ import { readGeneration } from '../../run/waitingNode.ts';
 import { type AiTool, aiToolOf, canReopenTool, toolOfEntry, toolRoute } from '../../tools/registry.ts';
 import { offerReplacedText } from '../presets/offerReplacedText.ts';
 import type { SourcePicture } from '../source/sourcePicture.ts';
-import { settingsOnBoard } from './settingsOnBoard.ts';
 import {
   changeToolState,
   isOfOtherProject,
@@ -72,8 +71,7 @@ export function canReopen({ data }: BoardNode): boolean {
 export async function reopenResult(boardId: ProjectId, { data }: BoardNode): Promise<void> {
   const made = readGeneration(data);
   if (!made) return reopenEntry(textIn(data.historyId), boardId);
-  const { tool, source } = made;
-  const settings = settingsOnBoard(made.settings, boardId, isKnown);
+  const { tool, source, settings } = made;
   openTool(tool, { settings, boardId, source: source && { ...source, name: '', boardId } });
 }
 
@@ -141,11 +139,8 @@ function stateOfEntry(tool: AiTool, entry: HistoryEntry): Pick<ToolState, 'setti
   const board = namesTeamBoard(entry.boardId) ? openBoards.get(entry.boardId ?? '')?.board : null;
   const result = board?.store.getState().content.nodes.find(({ data }) => data.historyId === entry.id);
   const made = result && readGeneration(result.data);
-  const settings = (made?.tool === tool.id ? made.settings : tool.restore?.(entry)) ?? {};
-  return {
-    settings: entry.boardId ? settingsOnBoard(settings, entry.boardId, isKnown) : settings,
-    source: sourceOfEntry(entry),
-  };
+  const settings = made?.tool === tool.id ? made.settings : tool.restore?.(entry);
+  return { settings: settings ?? {}, source: sourceOfEntry(entry) };
 }
 
 function isKnown(boardId: ProjectId): boolean {

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { IconButton, TextField } from '../../../ui/index.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
-import { ReferenceDrop } from '../../kit/source/ReferenceDrop.tsx';
+import { ReferencePicker } from '../../kit/source/ReferencePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { type CreateReference, MOST_REFERENCES } from '../../tools/create.ts';
 import styles from './TextToImagePage.module.css';
@@ -42,20 +42,19 @@ export function ReferenceFields({ boardId, references, onChange }: ReferenceFiel
         </div>
       ))}
       {references.length < MOST_REFERENCES && (
-        <ReferenceDrop
-          tool="create"
+        <ReferencePicker
           boardId={boardId}
           onPick={({ assetId, name: label }) =>
             onChange([...references.filter((other) => other.assetId !== assetId), { assetId, label, refPrompt: '' }])
           }
         >
-          {(choose, isSaving) => (
-            <button type="button" className={styles.add} disabled={isSaving} onClick={choose}>
+          {(choose) => (
+            <button type="button" className={styles.add} onClick={choose}>
               <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
-              {t(isSaving ? 'aiTools:source.saving' : 'addReference')}
+              {t('addReference')}
             </button>
           )}
-        </ReferenceDrop>
+        </ReferencePicker>
       )}
     </fieldset>
   );

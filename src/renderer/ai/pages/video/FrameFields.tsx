@@ -1,20 +1,12 @@
-import { ArrowLeftRight, ImagePlus, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { ImagePlus, X } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { addToast, IconButton } from '../../../ui/index.ts';
-import { isPictureOpen } from '../../kit/page/toolState.ts';
+import { replacePicture } from '../../kit/page/toolState.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
-import {
-  type SourcePicture,
-  settingsPictureFor,
-  sourceFailureText,
-  sourceFor,
-} from '../../kit/source/sourcePicture.ts';
 import styles from './VideoPage.module.css';
 
 interface FrameFieldsProps {
@@ -27,36 +19,7 @@ interface FrameFieldsProps {
 export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
   const { t } = useTranslation('video');
   const [picking, setPicking] = useState<'start' | 'end' | null>(null);
-  const [isSwapping, setSwapping] = useState(false);
-  /** The user may change other settings during a swap. */
-  const latestSettings = useRef(session.settings);
-  useEffect(() => {
-    latestSettings.current = session.settings;
-  });
   const { source, boardId } = session;
-  /** Keeps the end frame, which the user chooses in the same place. The aspect ratio follows the new picture. */
-  const pickStart = (picked: SourcePicture, changes: { endAssetId?: string } = {}) =>
-    session.change({ source: picked, shown: null, settings: { ...latestSettings.current, ...changes, aspect: '' } });
-  /** The end frame must belong to the account, and the start frame to the board. */
-  const swap = async () => {
-    if (!source || !endAssetId) return;
-    setSwapping(true);
-    try {
-      const [start, end] = await Promise.all([
-        settingsPictureFor(endAssetId, boardId, 'video'),
-        sourceFor(source, null, 'video'),
-      ]);
-      if (!isPictureOpen('video', source)) return;
-      // The video is still placed beside the photo that the user has opened.
-      const nodeId = source.boardId === boardId ? source.nodeId : null;
-      pickStart({ assetId: start, name: '', boardId, nodeId }, { endAssetId: end });
-    } catch (error) {
-      console.warn('[video] the frames could not be swapped:', messageOf(error));
-      addToast({ type: 'error', message: sourceFailureText(error) });
-    } finally {
-      setSwapping(false);
-    }
-  };
   return (
     <fieldset className={styles.frames}>
       <legend>{t('frames')}</legend>
@@ -66,13 +29,6 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
         assetId={source?.assetId ?? null}
         boardId={source?.boardId ?? null}
         onPick={() => setPicking('start')}
-      />
-      <IconButton
-        icon={ArrowLeftRight}
-        size="sm"
-        label={t('swap')}
-        disabled={!source || !endAssetId || isSwapping}
-        onClick={() => void swap()}
       />
       <Frame
         label={t('end')}
@@ -88,7 +44,7 @@ export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
           {...(picking === 'end' && { isForSettings: true })}
           boardId={boardId}
           onClose={() => setPicking(null)}
-          onPick={(picked) => (picking === 'start' ? pickStart(picked) : onEnd(picked.assetId))}
+          onPick={(picked) => (picking === 'start' ? replacePicture('video', picked) : onEnd(picked.assetId))}
         />
       )}
     </fieldset>

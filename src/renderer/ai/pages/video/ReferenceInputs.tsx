@@ -13,7 +13,7 @@ import { useIsMounted } from '../../../platform/useIsMounted.ts';
 import { IconButton } from '../../../ui/index.ts';
 import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
-import { ReferenceDrop } from '../../kit/source/ReferenceDrop.tsx';
+import { ReferencePicker } from '../../kit/source/ReferencePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { storePicture } from '../../run/storePicture.ts';
 import { referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
@@ -51,25 +51,23 @@ export function ReferenceInputs({ session, settings, onChange }: ReferenceInputs
         </span>
       ))}
       {referenceAssetIds.length < most && (
-        <ReferenceDrop
-          tool="video"
+        <ReferencePicker
           boardId={boardId}
           onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
         >
-          {(choose, isSaving) => (
+          {(choose) => (
             <button
               type="button"
               className={styles.reference}
               data-empty
               aria-label={t('addReference')}
               title={t('addReference')}
-              disabled={isSaving}
               onClick={choose}
             >
               <ImagePlus size={16} strokeWidth={1.6} aria-hidden />
             </button>
           )}
-        </ReferenceDrop>
+        </ReferencePicker>
       )}
       <p>{t('referencesDetail')}</p>
       <VideoField session={session} settings={settings} onChange={onChange} />
