@@ -10,7 +10,7 @@ const node = (id: string, type: string, [x, y, width, height]: readonly number[]
   ({ id, type, position: { x, y }, style: { width, height }, data: {}, ...(parentId && { parentId }) }) as BoardNode;
 
 const preview = { assetId: 'a'.repeat(64), mimeType: 'image/png' };
-const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0, scale: 1 } as const;
+const save = { docId: 'doc', saveId: 'save', preview, width: 3000, height: 2000, turns: 0 } as const;
 
 function openBoard(...nodes: BoardNode[]) {
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes } });
@@ -19,22 +19,13 @@ function openBoard(...nodes: BoardNode[]) {
 }
 
 test.each([
-  ['a document whose size was unknown', { rotation: 90 }, {}, [200, 300]],
-  ['a cropped document', { width: 6000, height: 2000 }, {}, [100, 67]],
-  ['a cropped document whose node is rotated', { width: 3000, height: 4000, rotation: 90 }, {}, [100, 150]],
-  ['a document with a higher resolution', { width: 1500, height: 1000, documentScale: 1 }, { scale: 2 }, [200, 133]],
-])('keeps the scale of %s', async (_, data, changes, [width, height]) => {
-  const { board, nodeOf } = openBoard({ ...node('doc', 'imageDocNode', [0, 0, 200, 300]), data });
-  await showDocumentOnBoard(board, { ...save, ...changes }, { nodeId: 'doc', label: 'Room' });
+  ['a cropped document', { width: 6000, height: 2000 }, [200, 133]],
+  ['a cropped document whose node is rotated', { width: 3000, height: 4000, rotation: 90 }, [200, 300]],
+])('keeps the width of %s', async (_, data, [width, height]) => {
+  const { board, nodeOf } = openBoard({ ...node('doc', 'imageDocNode', [0, 0, 200, 400]), data });
+  await showDocumentOnBoard(board, save, { nodeId: 'doc', label: 'Room' });
   const { style } = nodeOf('doc') ?? {};
   expect([style?.width, style?.height].map((side) => Math.round(Number(side)))).toEqual([width, height]);
-});
-
-test('keeps the center of a document that was rotated', async () => {
-  const data = { width: 3000, height: 2000, rotation: 90 };
-  const { board, nodeOf } = openBoard({ ...node('doc', 'imageDocNode', [50, -50, 200, 300]), data });
-  await showDocumentOnBoard(board, { ...save, width: 2000, height: 3000 }, { nodeId: 'doc', label: 'Room' });
-  expect(nodeOf('doc')).toMatchObject({ position: { x: 0, y: 0 }, style: { width: 300, height: 200 } });
 });
 
 test('adds a new document beside its source picture, in the same frame', async () => {
@@ -50,18 +41,6 @@ test('adds a new document beside its source picture, in the same frame', async (
     position: { x: 390, y: 50 },
     style: { width: 300, height: 200 },
   });
-});
-
-test.each([
-  ['its source picture if a crop is undone after the first save', { width: 3000, height: 2000 }, [300, 200]],
-  ['the first save if a crop is only partly undone', { width: 600, height: 400 }, [300, 200]],
-  ['the source picture allows if its canvas is enlarged', { width: 6000, height: 4000 }, [600, 400]],
-])('makes a new document no larger than %s', async (_, next, [width, height]) => {
-  const { board, nodeOf } = openBoard(node('photo', 'mediaNode', [0, 0, 300, 200]));
-  const shown = { besideNodeId: 'photo', label: 'Room', openedSide: 3000 };
-  const nodeId = await showDocumentOnBoard(board, { ...save, width: 300, height: 200 }, { ...shown, nodeId: null });
-  await showDocumentOnBoard(board, { ...save, ...next }, { ...shown, nodeId });
-  expect(nodeOf(nodeId)?.style).toEqual({ width, height });
 });
 
 test('adds a document that was edited in the rotation of its deleted node with this rotation', async () => {
@@ -83,7 +62,7 @@ test('keeps another document from whose image this one was made', async () => {
 
 test('undoes the resizing of a document that was saved since', async () => {
   const card = node('doc', 'imageDocNode', [0, 0, 300, 200]);
-  const stored = { ...card, data: { width: 3000, height: 2000, documentScale: 1 } };
+  const stored = { ...card, data: { width: 3000, height: 2000 } };
   const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [stored] } });
   const board = createOpenBoard({ boardId: 'board', backEnd, account: () => ({ userId: 'mina' }) });
   board.edit([{ type: 'nodes.patch', patches: [{ id: 'doc', set: { style: { width: 320, height: 213 } } }] }]);

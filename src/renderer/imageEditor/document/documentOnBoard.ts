@@ -1,12 +1,11 @@
 /** Shows a saved document on its board, either in the node from which it was opened or in a new node. */
 import { pause } from '../../../shared/async/pause.ts';
-import { isSideways, quarterTurnBounds } from '../../../shared/board/geometry/arranging.ts';
+import { isSideways } from '../../../shared/board/geometry/arranging.ts';
 import type { BoardNode, CommitResult } from '../../../shared/board/model.ts';
 import { createImageDocNode, IMAGE_DOC_DISPLAY_SIDE } from '../../../shared/board/nodes/nodeFactories.ts';
 import { fittedSize } from '../../../shared/board/nodes/placement.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { placeUnseen } from '../../ai/board/places.ts';
-import { sizeOf } from '../../board/canvas/scene.ts';
 import { editEvenIfClosing } from '../../board/store/editEvenIfClosing.ts';
 import type { OpenBoard } from '../../board/store/openBoard.ts';
 import type { DocumentSave } from './saving/saveDocument.ts';
@@ -17,8 +16,6 @@ interface Shown {
   label: string;
   /** A new node is placed beside this one. */
   besideNodeId?: string | null;
-  /** The longer side of a new document when it was opened, in pixels. */
-  openedSide?: number;
 }
 
 /** The server normally answers within a few seconds. */
@@ -32,13 +29,9 @@ export async function showDocumentOnBoard(board: OpenBoard, save: DocumentSave, 
   // After a crash, the board may already show the document.
   const known = documents.find(({ id }) => id === shown.nodeId) ?? documents.find((node) => imageDocRefOf(node));
   const nodeId = known?.id ?? `image_doc_${crypto.randomUUID()}`;
-  const largest = largestSideOf(board, save, shown);
   const result = editEvenIfClosing(board, () =>
     known
-      ? board.edit(
-          [{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save, largest) }] }],
-          'with-addition',
-        )
+      ? board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: fieldsOf(known, save) }] }], 'with-addition')
       : board.edit([{ type: 'nodes.add', nodes: [newNode(nodeId, board, save, shown)] }]),
   );
   return (await confirmImageDocNodeSave(board, result, nodeId, save)) ? nodeId : null;
@@ -84,56 +77,23 @@ function isShown(board: OpenBoard, nodeId: string, { docId, saveId }: DocumentSa
   return ref?.docId === docId && ref.saveId === saveId;
 }
 
-/**
- * Cropping keeps the scale of the image, so the node gets smaller. Resizing the image only changes its resolution, so the
- * node keeps its size. Rotating it keeps the center of the node, as on the board. A node that grows beyond `largest` is
- * limited to it.
- */
-function fieldsOf(
-  node: BoardNode,
-  { docId, saveId, preview, width, height, scale }: DocumentSave,
-  largest = Number.POSITIVE_INFINITY,
-) {
-  const { style, data } = node;
-  const earlier = { width: Number(data.width) || width, height: Number(data.height) || height };
-  const enlarged = scale / (Number(data.documentScale) || scale);
+/** The node keeps its width. Its height follows the aspect ratio of the document. */
+function fieldsOf({ style, data }: BoardNode, { docId, saveId, preview, width, height }: DocumentSave) {
+  const shownWidth = Number(style?.width) || 0;
+  const ratio = isSideways(data.rotation) ? width / height : height / width;
   // Even a rounding difference would look like somebody else's edit, and the user could not undo resizing the node.
-  const isSameSize = data.width === width && data.height === height && enlarged === 1;
-  const sideways = isSideways(data.rotation);
-  const kept = (Number(style?.width) || 0) / (sideways ? earlier.height : earlier.width) / enlarged;
-  const currentSide = Math.max(Number(style?.width) || 0, Number(style?.height) || 0);
-  const unit = Math.min(kept, Math.max(largest, currentSide) / Math.max(width, height));
-  const size = sideways ? { width: height, height: width } : { width, height };
-  const isTurned = !isSameSize && width === earlier.height && height === earlier.width;
-  const turned = isTurned ? quarterTurnBounds(node) : null;
+  const isSameSize = data.width === width && data.height === height;
   return {
-    ...(unit > 0 && !isSameSize && { style: { width: size.width * unit, height: size.height * unit } }),
-    ...(turned && { position: turned.position, style: turned.size }),
+    ...(shownWidth > 0 && !isSameSize && { style: { width: shownWidth, height: shownWidth * ratio } }),
     data: {
       assetId: preview.assetId,
       mimeType: preview.mimeType,
       width,
       height,
-      documentScale: scale,
       imageDocRef: { docId, saveId },
       imageDocSource: null,
     },
   };
-}
-
-/**
- * Returns the longer side that the document would have at the scale of its source picture. The first save of a cropped image
- * fills the place beside the source. At that scale, the node would cover others once the crop is undone.
- */
-function largestSideOf(
-  board: OpenBoard,
-  { width, height, scale }: DocumentSave,
-  { besideNodeId, openedSide }: Shown,
-): number | undefined {
-  const source = board.store.getState().content.nodes.find(({ id }) => id === besideNodeId);
-  if (!source || !openedSide) return undefined;
-  const { width: sourceWidth, height: sourceHeight } = sizeOf(source);
-  return (Math.max(sourceWidth, sourceHeight) * Math.max(width, height)) / scale / openedSide;
 }
 
 /**
@@ -146,7 +106,7 @@ function newNode(id: string, board: OpenBoard, save: DocumentSave, { label, besi
   const { rect, parentId } = placeUnseen(board, besideNodeId ?? null, free);
   const displaySide = Math.max(width, height) * Math.min(rect.width / width, rect.height / height);
   const node = createImageDocNode({ id, ...save, label, position: rect, displaySide });
-  const data = { ...node.data, documentScale: save.scale, ...(save.turns && { rotation: save.turns * 90 }) };
+  const data = { ...node.data, ...(save.turns && { rotation: save.turns * 90 }) };
   const style = fittedSize({ width, height }, displaySide);
   return { ...node, data, ...(save.turns && { style }), ...(parentId && { parentId }) };
 }

@@ -9,9 +9,8 @@ import { exportNameOf } from '../../project/exportNames.ts';
 import { withSlowNotice } from '../../ui/slowNotice.ts';
 import { composeDocument } from '../document/compositing/composeDocument.ts';
 import type { EditorDocument } from '../document/editorDocument.ts';
-import { isPaper, withPrintResolution } from '../document/printResolution.ts';
 import { exportPsd } from '../document/psd/psdFiles.ts';
-import { type Canvas, createCanvas, penOf } from '../document/surfaces.ts';
+import { createCanvas, penOf } from '../document/surfaces.ts';
 import { notifyEditor } from '../editor/notices.ts';
 
 export type ExportKind = 'png' | 'jpeg' | 'psd';
@@ -53,13 +52,8 @@ export async function exportFile(
   }
 }
 
-async function pictureFile({ state, surfaces }: EditorDocument, kind: 'png' | 'jpeg'): Promise<Blob> {
-  const { doc } = state.getState();
-  const file = await encode(composeDocument(doc, surfaces), kind);
-  return isPaper(doc) ? withPrintResolution(file) : file;
-}
-
-function encode(picture: Canvas, kind: 'png' | 'jpeg'): Promise<Blob> {
+function pictureFile({ state, surfaces }: EditorDocument, kind: 'png' | 'jpeg'): Promise<Blob> {
+  const picture = composeDocument(state.getState().doc, surfaces);
   if (kind === 'png') return picture.convertToBlob({ type: 'image/png' });
   // JPEG does not support transparency. Transparent pixels would become black.
   const opaque = createCanvas(picture.width, picture.height);

@@ -68,7 +68,6 @@ interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
   label: string;
-  openedSide?: number;
 }
 
 interface OpenedSession {
@@ -297,7 +296,7 @@ async function openRequested(
   { docId, shown, options, onProgress }: Opening,
 ): Promise<OpenedSession> {
   const { doc, canvases, name, left, besideNodeId } = await readRequest(request, onProgress);
-  Object.assign(shown, { besideNodeId, label: name, openedSide: Math.max(doc.width, doc.height) });
+  Object.assign(shown, { besideNodeId, label: name });
   const picture = request.kind === 'picture' ? request.picture : null;
   const session = openNewDocument({ ...doc, docId: docId ?? doc.docId }, canvases, {
     ...options(name),

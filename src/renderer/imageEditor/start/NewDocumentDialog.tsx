@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import type { Size } from '../../../shared/board/model.ts';
 import { IMAGE_DOC_MAX_SIDE } from '../../../shared/imageEditor/imageDocument.ts';
 import { Button, Dialog, Form, SegmentedControl } from '../../ui/index.ts';
-import { PAPERS } from '../document/printResolution.ts';
 import dialogStyles from '../page/EditorDialogs.module.css';
 import { isValidSide, SizeField } from '../page/EditorDialogs.tsx';
 import styles from './StartScreen.module.css';
@@ -16,8 +15,8 @@ export interface NewDocument extends Size {
 const PRESETS = [
   { id: 'presentation', width: 1920, height: 1080 },
   { id: 'square', width: 2000, height: 2000 },
-  { id: 'a4', ...PAPERS.a4 },
-  { id: 'a3', ...PAPERS.a3 },
+  { id: 'a4', width: 3508, height: 2480 },
+  { id: 'a3', width: 4961, height: 3508 },
 ] as const;
 
 export function NewDocumentDialog({

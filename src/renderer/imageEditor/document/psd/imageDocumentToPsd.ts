@@ -1,26 +1,15 @@
 import type { LayerMaskData, Psd, Layer as PsdLayer } from 'ag-psd';
 import type { ImageDocument, ImageLayer } from '../../../../shared/imageEditor/imageDocument.ts';
 import { composeDocument } from '../compositing/composeDocument.ts';
-import { isPaper, PRINT_DPI } from '../printResolution.ts';
 import { type Canvas, type CanvasFactory, createCanvas, type SurfaceStore, type Surfaces } from '../surfaces.ts';
 import { adjustmentToPsd, blendToPsd } from './psdRules.ts';
 import { resampled } from './psdToImageDocument.ts';
-
-const PRINT_RESOLUTION = {
-  horizontalResolution: PRINT_DPI,
-  horizontalResolutionUnit: 'PPI',
-  widthUnit: 'Centimeters',
-  verticalResolution: PRINT_DPI,
-  verticalResolutionUnit: 'PPI',
-  heightUnit: 'Centimeters',
-} as const;
 
 /** Text layers must be drawn before this is called, because the fonts of the window are not available in a worker. */
 export function imageDocumentToPsd(doc: ImageDocument, surfaces: SurfaceStore): Psd {
   const { width, height, layers } = doc;
   const children = layers.map((layer) => layerToPsd(layer, surfaces));
-  const imageResources = isPaper(doc) ? { resolutionInfo: PRINT_RESOLUTION } : {};
-  return { width, height, children, canvas: forPsd(composeDocument(doc, surfaces)), imageResources };
+  return { width, height, children, canvas: forPsd(composeDocument(doc, surfaces)) };
 }
 
 function layerToPsd(layer: ImageLayer, surfaces: SurfaceStore): PsdLayer {

@@ -30,8 +30,6 @@ export interface DocumentSave {
   height: number;
   /** The rotation for a new node. */
   turns: NodePicture['turns'];
-  /** How much the image was enlarged since the document was created. Cropping doesn't change it. */
-  scale: number;
 }
 
 export type UploadPicture = (picture: Blob) => Promise<AssetSaveAnswer>;
@@ -108,9 +106,9 @@ export async function saveDocument(parts: SaveParts): Promise<DocumentSave> {
   }
   // Ignore errors: the document is saved, and the next cleanup keeps images that are in use.
   await settleUnattached(saveId).catch(() => {});
-  const { width, height, turns = 0, matrix: [a, b, c, d] = [1, 0, 0, 1] } = doc;
+  const { width, height, turns = 0 } = doc;
   const size = turns % 2 ? { width: height, height: width } : { width, height };
-  return { docId, saveId, preview: shown, ...size, turns, scale: Math.sqrt(Math.abs(a * d - b * c)) };
+  return { docId, saveId, preview: shown, ...size, turns };
 }
 
 function createUpload({ saveId, tiles, upload, onProgress }: SaveParts) {
