@@ -1,10 +1,10 @@
 /** Problems at the start lead to a message or a repair, never to a process that hangs. */
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { browserFolders, discardAfterRun, makeTestFolder } from '../src/desktop/testFolders.ts';
-import { type LocalCloud, launchProgram, startLocalCloud, startProgram } from './support/program.ts';
+import { type LocalCloud, launchProgram, signUp, startLocalCloud, startProgram } from './support/program.ts';
 
 let cloud: LocalCloud;
 let profile: string;
@@ -63,6 +63,28 @@ it('shows an error if the running program does not respond', async () => {
   expect(await second.exited).toBe(1);
   expect(second.log()).toContain('program_not_responding');
   await frozen.kill();
+});
+
+it('stays on the home page if the program ended while a document hung, and says which one', async () => {
+  databaseIn('tarvexbrd');
+  const program = await startProgram({ cloud, profile });
+  const { userId } = await signUp(program, { email: 'mina@example.com', password: 'correct horse 1' });
+  await program.invoke('project:create-catalog', { expectedUserId: userId, projectId: 'proj_a', name: 'Home' });
+  const board = { id: 'board_a', name: 'Kitchen', nodes: [] } as never;
+  await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_a', board });
+  const created = await program.invoke('pages:create', { boardId: 'board_a', title: 'Endless' });
+  const id = 'page' in created ? created.page?.id : '';
+  const page = await program.page('main');
+  await page.evaluate((place) => location.assign(place), `#/pages?id=board_a&page=${id}`);
+  void page.evaluate('for (;;);').catch(() => {});
+  await vi.waitUntil(() => existsSync(join(program.userData, 'broken-page')), { timeout: 60_000 });
+  await program.kill();
+
+  const next = await startProgram({ cloud, profile });
+  const home = await next.page('main');
+  await home.getByText('Endless').waitFor();
+  expect(await home.evaluate(() => location.hash.replace('#/home', ''))).toBe('');
+  expect(await next.quit()).toBe(0);
 });
 
 it('starts again right after closing, and opens the link that started it', async () => {

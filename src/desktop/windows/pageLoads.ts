@@ -76,6 +76,7 @@ export function createPageLoads(
   });
 
   async function load(address: string) {
+    await ending;
     await untilMovable();
     const isFirst = isUntouched;
     const cameWithWindow = isFirst && openedWith === address;

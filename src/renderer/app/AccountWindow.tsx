@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import { AI_TOOLS } from '../ai/allTools.ts';
@@ -18,10 +18,10 @@ import { useDocumentSearch } from '../library/materials/useDocumentSearch.ts';
 import { useDropsOnDocuments } from '../library/useDropsOnDocuments.ts';
 import { windowClose } from '../platform/closing/index.ts';
 import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
-import { followOpenedDocuments } from '../platform/pages/earlyInput.ts';
 import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
+import { loadWhileIdle } from '../platform/pages/loadWhileIdle.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
-import { PageView } from '../platform/pages/PageView.tsx';
+import { PageView, preloadPage } from '../platform/pages/PageView.tsx';
 import { outerPageOf, registerPages } from '../platform/pages/pageRegistry.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { clearStorageOfDeletedAccount } from '../platform/session/accountStorage.ts';
@@ -34,6 +34,7 @@ import { AiConnectNotice } from './account/AiConnectNotice.tsx';
 import { SignupSurveyPrompt } from './account/survey/SignupSurveyPrompt.tsx';
 import { ClosingOverlay } from './frame/ClosingOverlay.tsx';
 import { TopBar } from './frame/TopBar.tsx';
+import { useBrokenPage } from './frame/useBrokenPage.ts';
 import { useUnusedFiles } from './frame/useUnusedFiles.ts';
 import styles from './MainWindow.module.css';
 import { afterTypeface, PAGES } from './pages/pages.ts';
@@ -48,13 +49,14 @@ onAccountCleanup(clearStorageOfDeletedAccount);
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
 registerPages(afterTypeface({ ...PAGES, ...toolPages(TOOLS) }));
-// Before React listens to the address: input is kept from the moment when a page starts to open.
-followOpenedDocuments();
+const EDITORS = ['board', 'pages', 'slides', 'sheets'];
 
 /** The window of a signed-in account. It stays mounted while the user has to sign in again, so that no work is lost. */
 export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
+  useEffect(() => loadWhileIdle(EDITORS.map((route) => () => preloadPage(route))), []);
   const isPhone = useIsPhone();
+  useBrokenPage();
   useAccountProjects();
   useUnsentDrafts(user.id);
   useReloadWithProjects(sendUnsentSlides);

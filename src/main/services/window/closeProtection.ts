@@ -14,6 +14,7 @@ import {
   installDevRecoveryTest,
   parseDevRecoveryTest,
   type RecoveryEvent,
+  type RendererRecoveryParts,
 } from './rendererRecovery.ts';
 import { windowTheme } from './titleBar.ts';
 
@@ -65,6 +66,7 @@ export function installCloseProtection(
     channels,
     ports,
     saveOtherWindows,
+    recovery,
     env = process.env,
   }: {
     desktop: Desktop;
@@ -72,6 +74,7 @@ export function installCloseProtection(
     ports: CloseProtectionPorts;
     /** Returns false if another window has changes that can't be saved. They would be lost with the main window. */
     saveOtherWindows: () => Promise<boolean>;
+    recovery: Pick<RendererRecoveryParts, 'noteBroken' | 'leavePage'>;
     env?: NodeJS.ProcessEnv;
   },
 ): void {
@@ -152,6 +155,7 @@ export function installCloseProtection(
   window.page.once('did-finish-load', () => handshake.install(window));
 
   createRendererRecovery({
+    ...recovery,
     showDialog: (input) =>
       showRendererRecoveryDialog({
         ...input,

@@ -9,6 +9,8 @@ function setUp() {
   const fake = createFakeWindow();
   const prompts: { mode: string; signal: AbortSignal; answer: (choice: string) => void }[] = [];
   const exits: unknown[] = [];
+  const left: unknown[] = [];
+  const notes: boolean[] = [];
   createRendererRecovery({
     showDialog: ({ mode, signal }) =>
       new Promise((resolve) => {
@@ -16,12 +18,14 @@ function setUp() {
         signal.addEventListener('abort', () => resolve('cancel'));
       }),
     exitApp: (input) => exits.push(input),
+    leavePage: (window) => left.push(window),
+    noteBroken: (_window, isBroken) => notes.push(isBroken),
   }).install(fake.window);
   const lose = async (reason = 'crashed') => {
     fake.emitFromPage('gone', { reason, exitCode: 1 });
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { ...fake, prompts, exits, lose };
+  return { ...fake, prompts, exits, left, notes, lose };
 }
 
 test('reloads the page with a notice after two crashes, and offers to quit after the third within a minute', async () => {
@@ -72,14 +76,22 @@ test('asks about a page that hangs again while the notice about its reload is sh
   expect(prompts.map(({ mode }) => mode)).toEqual(['reloaded', 'hang']);
 });
 
-test('reloads a page that the user has ended without counting it as a crash', async () => {
-  const { emit, prompts, page } = setUp();
+test('leaves a page that hangs if the user agrees, without counting this as a crash', async () => {
+  const { emit, prompts, page, left, window } = setUp();
   emit('unresponsive');
   await vi.advanceTimersByTimeAsync(3_000);
   prompts[0]?.answer('reload');
   await vi.advanceTimersByTimeAsync(0);
-  expect(page.reloads).toBe(1);
+  expect([left, page.reloads]).toEqual([[window], 0]);
   expect(prompts).toHaveLength(1);
+});
+
+test('notes a page as broken while it hangs, and when it keeps crashing', async () => {
+  const { emit, lose, notes } = setUp();
+  emit('unresponsive');
+  emit('responsive');
+  for (let crashes = 0; crashes < 3; crashes += 1) await lose();
+  expect(notes).toEqual([true, false, false, false, true]);
 });
 
 test.each([

@@ -24,6 +24,10 @@ export interface RendererRecoveryParts {
     detail?: string;
   }) => Promise<string>;
   logEvent?: (event: RecoveryEvent) => void;
+  /** Remembers for the next start whether the page that is shown hangs or keeps crashing. */
+  noteBroken?: (window: AppWindow, isBroken: boolean) => void;
+  /** Replaces a page that hangs. The same page would hang again. */
+  leavePage: (window: AppWindow) => void;
   hasUnconfirmedTeamChanges?: () => boolean;
   isCloseInProgress?: (window: AppWindow) => boolean;
   exitApp?: (input: { restart: boolean }) => void;
@@ -107,7 +111,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
       state.expectedLoss = false;
       warn('frozen screen could not be ended:', error);
     }
-    tryReload(state);
+    parts.leavePage(state.window);
   }
 
   function onGone(state: RecoveryState, reason: string, exitCode: number | null): void {
@@ -121,6 +125,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
     const time = now();
     state.crashTimes = [...state.crashTimes.filter((earlier) => time - earlier < crashLoopWindowMs), time];
     const looping = state.crashTimes.length >= crashLoopLimit;
+    parts.noteBroken?.(state.window, looping);
     log({ kind: 'gone', reason, exitCode, looping });
     // Wait one turn, so that the close handshake handles the crash first: a window that is closing needs no new page.
     setImmediate(() => {
@@ -194,10 +199,12 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
       window.on('unresponsive', () => {
         if (isGone(state) || state.hung) return;
         state.hung = true;
+        parts.noteBroken?.(window, true);
         armHangTimer(state, hangPromptDelayMs);
       });
       window.on('responsive', () => {
         clearHang(state);
+        parts.noteBroken?.(window, false);
         if (state.prompt?.mode === 'hang') state.prompt.withdraw.abort();
       });
       window.page.on('gone', ({ reason, exitCode }) => onGone(state, reason || 'unknown', exitCode));

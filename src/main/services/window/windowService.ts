@@ -10,7 +10,9 @@ import { mainTexts } from '../../locales/index.ts';
 import { rendererWindowWebPreferences } from '../../security/rendererBridgePolicy.ts';
 import { PATHS } from '../../utils/appPaths.ts';
 import { isAuxiliaryWindowUrl } from '../../utils/auxiliaryWindows.ts';
+import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import { type CloseProtectionPorts, installCloseProtection } from './closeProtection.ts';
+import { logWindowWarning } from './logWindowWarning.ts';
 import { applyTitleBarTheme, TITLE_BAR_THEMES } from './titleBar.ts';
 import { createVrBuilderWindowKeeper, type VrBuilderOpened, type VrBuilderWork } from './vrBuilderWindow.ts';
 
@@ -69,9 +71,15 @@ export function createWindowService({
     });
     if (developmentServer && opensDevTools(env))
       window.page.once('did-finish-load', () => window.page.toggleDevTools());
+    await loadMainPage(window, query);
+  }
+
+  async function loadMainPage(window: AppWindow, query: Record<string, string> = {}): Promise<void> {
     // With this parameter, the sign-in screen links to the local cloud's outbox, which contains its e-mails.
     const server = env.TARVEXBRD_LOCAL_CLOUD && { server: 'local' };
-    await window.page.load(developmentServer ?? PAGE_FILES.app, { ...server, ...query });
+    const broken = await files.readFile(brokenPage(), 'utf8').catch(() => '');
+    await files.removeFile(brokenPage());
+    await window.page.load(developmentServer ?? PAGE_FILES.app, { ...server, ...(broken && { broken }), ...query });
   }
 
   function findMainWindow(): AppWindow | null {
@@ -139,12 +147,30 @@ export function createWindowService({
         channels: registry,
         ports: closeProtection,
         saveOtherWindows: async () => (await saveOtherWindows()) === 'saved',
+        recovery: {
+          noteBroken,
+          leavePage: (frozen) => {
+            loadMainPage(frozen).catch((error) => logWindowWarning('screen reload failed:', error));
+          },
+        },
         env,
       });
       registerWindowChannels(registry, desktop, window);
       registry.handle(IPC_CHANNELS.WINDOW.SAVE_OTHERS, async () => ({ outcome: await saveOtherWindows() }));
     },
   };
+}
+
+/** Contains the address of the page that hung or crashed when the program ended. Opening it again could end the same way. */
+const brokenPage = () => files.join(PATHS.USER_DATA_DIR(), 'broken-page');
+
+function noteBroken({ page }: AppWindow, isBroken: boolean): void {
+  try {
+    if (isBroken) files.writeFileSync(brokenPage(), new URL(page.url).hash);
+    else files.removeFileSync(brokenPage());
+  } catch (error) {
+    logWindowWarning('the state of the page was not noted:', error);
+  }
 }
 
 function appWindowLook(): Pick<WindowOptions, 'backgroundColor' | 'titleBar'> {

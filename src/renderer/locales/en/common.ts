@@ -35,6 +35,7 @@ const common: English<typeof korean> = {
   broken: {
     title: 'Something went wrong',
     detail: 'Your other work isn’t affected. Try opening this page again.',
+    notOpened: 'The window stopped responding here, so this wasn’t opened again.',
   },
   nodeKinds: {
     untitled: 'Untitled {{kind}}',
