@@ -3,10 +3,13 @@ import { cleanUpWhenFull, createLocalDatabase } from './localDatabase.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-/** A database on a disk without free space. */
-function stubFullDisk() {
+/**
+ * A database on a disk without free space. If the browser closes it, its transactions neither complete nor abort, as in
+ * Chromium.
+ */
+function stubFullDisk({ closes = false } = {}) {
   const disk = { isFull: true };
-  const database = {
+  const database = Object.assign(new EventTarget(), {
     transaction() {
       const transaction = {
         error: new DOMException('full', 'QuotaExceededError'),
@@ -14,10 +17,14 @@ function stubFullDisk() {
         oncomplete() {},
         onabort() {},
       };
-      setTimeout(() => (disk.isFull ? transaction.onabort() : transaction.oncomplete()));
+      setTimeout(() => {
+        if (!disk.isFull) transaction.oncomplete();
+        else if (closes) database.dispatchEvent(new Event('close'));
+        else transaction.onabort();
+      });
       return transaction;
     },
-  };
+  });
   vi.stubGlobal('indexedDB', {
     open() {
       const request = { result: database, onsuccess() {} };
@@ -28,12 +35,15 @@ function stubFullDisk() {
   return disk;
 }
 
-test('makes room on a full disk, and writes again', async () => {
-  const disk = stubFullDisk();
+test.each([{ closes: false }, { closes: true }])('makes room on a full disk, and writes again (%o)', async (disk) => {
+  const state = stubFullDisk(disk);
   const drafts = createLocalDatabase('drafts', () => {});
-  await expect(drafts.write(['drafts'], () => {})).rejects.toThrow('full');
+  let canMakeRoom = false;
   cleanUpWhenFull(async () => {
-    disk.isFull = false;
+    await drafts.writeOnce(['drafts'], () => {}).catch(() => {});
+    state.isFull = !canMakeRoom;
   });
+  await expect(drafts.write(['drafts'], () => {})).rejects.toThrow(DOMException);
+  canMakeRoom = true;
   await drafts.write(['drafts'], () => {});
 });

@@ -38,19 +38,22 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
   }
 
   async function writeOnce(stores: string[], work: (...stores: IDBObjectStore[]) => void): Promise<void> {
-    const transaction = (await open()).transaction(stores, 'readwrite', { durability: 'strict' });
-    work(...stores.map((store) => transaction.objectStore(store)));
-    await new Promise<void>((resolve, reject) => {
+    const database = await open();
+    const transaction = database.transaction(stores, 'readwrite', { durability: 'strict' });
+    const written = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
       transaction.onabort = () => reject(transaction.error);
     });
+    work(...stores.map((store) => transaction.objectStore(store)));
+    await whileOpen(database, written);
   }
 
   return {
     /** Reads in one transaction, so that all results are from the same moment. */
     async read<Answer>(stores: string[], ask: (...stores: IDBObjectStore[]) => Promise<Answer>): Promise<Answer> {
-      const transaction = (await open()).transaction(stores);
-      return ask(...stores.map((store) => transaction.objectStore(store)));
+      const database = await open();
+      const transaction = database.transaction(stores);
+      return whileOpen(database, ask(...stores.map((store) => transaction.objectStore(store))));
     },
     /**
      * Resolves when the data is on the disk, so that it survives a crash of the program. `work` runs again if the disk was
@@ -68,6 +71,18 @@ export function createLocalDatabase(name: string, create: (database: IDBDatabase
     /** For cleanups, which must not wait for themselves if the disk is full. */
     writeOnce,
   };
+}
+
+/**
+ * Rejects if the browser closes the database before `work` has finished. After a failed write on a full disk, Chromium
+ * closes all databases, and their open transactions may then neither complete nor abort.
+ */
+function whileOpen<Result>(database: IDBDatabase, work: Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const fail = () => reject(new DOMException('The browser has closed the database.', 'UnknownError'));
+    database.addEventListener('close', fail);
+    work.then(resolve, reject).finally(() => database.removeEventListener('close', fail));
+  });
 }
 
 /**
