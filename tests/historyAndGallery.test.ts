@@ -43,7 +43,6 @@ test('finds, saves, stars, publishes and deletes results, and shows others only 
   await page.getByLabel('기록 검색').fill('욕실');
   await vi.waitFor(async () => expect(await cards.count()).toBe(1), PATIENCE);
   await cards.click();
-  await button(page, '즐겨찾기에 추가').click();
   await button(page, '갤러리에 올리기').click();
   await page.getByLabel('제목').fill('욕실');
   await page.getByRole('checkbox').click();
@@ -59,7 +58,7 @@ test('finds, saves, stars, publishes and deletes results, and shows others only 
   await vi.waitFor(async () => expect(await cloud.sql('select 1 from api.gallery_likes')).toHaveLength(1), PATIENCE);
 
   await page.reload();
-  await button(page, '즐겨찾기만 보기').click();
+  await page.getByLabel('기록 검색').fill('욕실');
   await vi.waitFor(async () => expect(await cards.count()).toBe(1), PATIENCE);
   await cards.click();
   await button(page, '기록에서 삭제').click();

@@ -64,7 +64,6 @@ const updateBody = z.strictObject({
   updates: z.strictObject(changeable).partial(),
   references: references.nullable(),
 });
-const favoritesBody = z.strictObject({ historyIds: z.array(historyId).min(1).max(200), isFavorite: z.boolean() });
 const deleteBody = z.strictObject({ historyIds: z.array(historyId).min(1).max(200), purge: z.boolean() });
 
 export const family: RouteFamily = {
@@ -129,27 +128,6 @@ export const family: RouteFamily = {
         if (purge) for (const id of ids) referenceChanges += await removeReferences(database, user.id, id);
         return { changes: ids.length, referenceChanges, historyIds: ids };
       });
-    },
-
-    /** Returns the most recently added favorites first. */
-    async 'GET /api/history/favorites'({ user }, cloud) {
-      const rows = await cloud.database.sql<{ history_id: string }>(
-        `select history_id from api.history_favorites where user_id = $1 order by created_at desc, history_id limit 5000`,
-        [user.id],
-      );
-      return { body: { historyIds: rows.map((row) => row.history_id) } };
-    },
-
-    async 'POST /api/history/favorites'({ user, body }, cloud) {
-      const { historyIds, isFavorite } = requireBody(favoritesBody, body, 'history_favorites_invalid');
-      await cloud.database.sql(
-        isFavorite
-          ? `insert into api.history_favorites (user_id, history_id)
-               select $1::uuid, id from public.history where user_id = $1::text and id = any ($2) on conflict do nothing`
-          : 'delete from api.history_favorites where user_id = $1 and history_id = any ($2)',
-        [user.id, historyIds],
-      );
-      return { body: { success: true } };
     },
 
     async 'GET /api/history/retention'({ user }, cloud) {

@@ -78,8 +78,6 @@ export interface HistoryFilters {
   search?: string;
   /** The search also finds all entries of these types or features, because entries don't contain the names of tools. */
   searchedTools?: readonly string[];
-  /** Returns only these entries. The maximum is 200. */
-  ids?: readonly string[];
   boardId?: ProjectId | null;
   type?: string | null;
   types?: readonly string[];
@@ -219,8 +217,6 @@ export type HistoryByJobAnswer =
       historyId: null;
     };
 
-export type HistoryFavoritesAnswer = { success: true; historyIds: string[] } | { success: false; error: string };
-
 /** Any request with the field `organizationId` refers to the history of an organization, regardless of its value. */
 export interface OfOrganization {
   organizationId: string;
@@ -256,7 +252,4 @@ export interface HistoryCalls {
   /** Returns months such as "2025-01", newest first. */
   'history:list-months': Call<void, string[]>;
   'history:resolve-by-job': Call<{ jobId: string }, HistoryByJobAnswer>;
-  /** Returns the ids of the starred entries, most recently starred first. Pass them as `ids` to load the entries. */
-  'history:list-favorites': Call<void, HistoryFavoritesAnswer>;
-  'history:set-favorites': Call<{ historyIds: readonly string[]; isFavorite: boolean }, HistoryFavoritesAnswer>;
 }

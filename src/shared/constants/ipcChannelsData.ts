@@ -370,8 +370,6 @@ export const ipcChannelsData = {
     DELETE_BULK: 'history:delete-bulk',
     LIST_MONTHS: 'history:list-months',
     RESOLVE_BY_JOB: 'history:resolve-by-job',
-    LIST_FAVORITES: 'history:list-favorites',
-    SET_FAVORITES: 'history:set-favorites',
   },
   JOB: {
     CREATED: 'job:created',

@@ -28,7 +28,6 @@ export interface HistoryQuery {
   wantsMeta: boolean;
   allowsFullScan: boolean;
   /** Null selects all entries. */
-  ids: readonly string[] | null;
   boardId: ProjectId | null;
   types: readonly string[];
   status: string | null;
@@ -54,8 +53,6 @@ export const HOME_HISTORY_LIMIT = 10;
 const DEFAULT_PAGE_SIZE = 100;
 const DEFAULT_SIDEBAR_PAGE_SIZE = 10;
 const LARGEST_SIDEBAR_PAGE = 50;
-/** With more ids, the URL of the server request would be too long. */
-const MOST_IDS = 200;
 /**
  * The URL contains the searched text once for each column, so it would be too long for a whole prompt. The start of a
  * prompt is enough to find it.
@@ -130,7 +127,6 @@ export function readHistoryQuery(filters: LooseRecord): HistoryQuery {
     wantsMeta:
       isSidebar || hasTrue(filters, 'returnMeta', 'withMeta', 'withCount') || hasAny(filters, 'page', 'pageSize'),
     allowsFullScan: hasTrue(filters, 'allowFullScan', 'fullScan'),
-    ids: Array.isArray(filters.ids) ? distinct(filters.ids.map(textOf)).slice(0, MOST_IDS) : null,
     boardId: textOf(filters.boardId) || null,
     types: textOf(filters.type) ? [textOf(filters.type)] : distinct(listOf(filters.types).map(textOf)),
     status: textOf(filters.status) || null,

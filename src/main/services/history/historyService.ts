@@ -7,7 +7,6 @@ import { authSessionProvider, userIdOf } from '../../supabase/auth/authSessionPr
 import { hasUnsentHistory } from './historyOutbox.ts';
 
 const team = async () => (await import('./team/teamHistory.ts')).teamHistory;
-const favorites = async () => (await import('./remote/historyFavorites.ts')).historyFavorites;
 const coordinator = async () => (await import('./historyCoordinator.ts')).historyCoordinator;
 
 export const historyService = {
@@ -31,8 +30,6 @@ export const historyService = {
     channels.handle('history:delete-bulk', async (request) => (await coordinator()).deleteByKeys(request ?? {}));
     channels.handle('history:list-months', async () => (await coordinator()).listMonths());
     channels.handle('history:resolve-by-job', historyService.resolveHistoryByJob);
-    channels.handle('history:list-favorites', async () => (await favorites()).list());
-    channels.handle('history:set-favorites', async (request) => (await favorites()).set(request));
   },
 
   /**

@@ -1,6 +1,7 @@
 import type { HistoryStats } from '../../../shared/channels/history.ts';
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 
 /** Rows may be grouped; `count` then contains the size of the group. */
 export function buildHistoryStats(rows: readonly object[], source: string, reason: string | null): HistoryStats {
@@ -37,5 +38,5 @@ function monthOf(time: unknown): string {
 }
 
 function add(counts: Record<string, number>, key: string, count: number): void {
-  if (key) counts[key] = (counts[key] ?? 0) + count;
+  if (key) counts[key] = (memberOf(counts, key) ?? 0) + count;
 }

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import card from '../../ui/card.module.css';
 import type { MenuAnchor } from '../../ui/index.ts';
-import { contextMenuHandlers, MoreButton, StarToggle } from '../../ui/rowControls.tsx';
+import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { Thumbnail } from '../kit/source/PictureGrid.tsx';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
@@ -19,7 +19,6 @@ import { nameOfEntry, productOfEntry } from './historyList.ts';
 export interface HistoryCardActions {
   open: (entry: HistoryEntry) => void;
   select: (position: number, event: MouseEvent) => void;
-  toggleFavorite: (entry: HistoryEntry) => void;
   showMenu: (entry: HistoryEntry, anchor: MenuAnchor | null) => void;
 }
 
@@ -29,13 +28,12 @@ export interface HistoryCardProps {
   isSelected: boolean;
   /** While entries are selected, a click selects the entry instead of opening it. */
   isSelecting: boolean;
-  isFavorite: boolean;
   menuIsOpen: boolean;
   actions: HistoryCardActions;
 }
 
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
-  const { entry, position, isSelected, isSelecting, isFavorite, menuIsOpen, actions } = props;
+  const { entry, position, isSelected, isSelecting, menuIsOpen, actions } = props;
   const onSelect = (event: MouseEvent) => actions.select(position, event);
   const onMenu = (anchor: MenuAnchor | null) => actions.showMenu(entry, anchor);
   const { t, i18n } = useTranslation(['history', 'common']);
@@ -68,7 +66,6 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         <Check size={14} strokeWidth={2.4} aria-hidden />
       </button>
       <div className={card.controls}>
-        <StarToggle starred={isFavorite} onToggle={() => actions.toggleFavorite(entry)} />
         <MoreButton
           label={t('common:boardList.more', { name })}
           isOpen={menuIsOpen}

@@ -1,4 +1,4 @@
-import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Star, Trash2 } from 'lucide-react';
+import { ChevronLeft, ChevronRight, CircleAlert, Copy, Download, Trash2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatImageEngineLabel } from '../../../shared/ai/generationOptionLabelPolicy.ts';
@@ -31,8 +31,6 @@ const ModelView = loadOnDemand(
 
 interface HistoryDialogProps {
   entry: HistoryEntry;
-  isFavorite: boolean;
-  onFavorite: () => void;
   onRemove: () => void;
   onShare: () => void;
   onClose: () => void;
@@ -43,7 +41,7 @@ interface HistoryDialogProps {
 
 /** Shows one result in full size beside its source, with its settings and the available actions. */
 export function HistoryDialog(props: HistoryDialogProps) {
-  const { entry, isFavorite, onFavorite, onRemove, onShare, onClose, previous, next } = props;
+  const { entry, onRemove, onShare, onClose, previous, next } = props;
   const { t } = useTranslation(['history', 'common']);
   const canReopen = canReopenTool(toolOfEntry(entry));
   const content = useRef<HTMLDivElement>(null);
@@ -57,12 +55,6 @@ export function HistoryDialog(props: HistoryDialogProps) {
         <div className={styles.side}>
           <Facts key={entry.id} entry={entry} />
           <div className={styles.icons}>
-            <IconButton
-              icon={Star}
-              label={t(isFavorite ? 'unfavorite' : 'favorite')}
-              pressed={isFavorite}
-              onClick={onFavorite}
-            />
             <IconButton icon={Trash2} label={t('remove')} onClick={onRemove} />
             <span>
               <IconButton icon={ChevronLeft} label={t('previous')} disabled={!previous} onClick={() => previous?.()} />

@@ -1,7 +1,6 @@
-import { Download, Images, Sparkles, Star, Trash2, X } from 'lucide-react';
+import { Download, Images, Sparkles, Trash2, X } from 'lucide-react';
 import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { matchesShortcut } from '../../board/keyboard/shortcuts.ts';
@@ -28,7 +27,6 @@ import { SubmissionDialog } from '../gallery/SubmissionDialog.tsx';
 import { reopenEntry } from '../kit/page/openTool.ts';
 import { allAiTools, canReopenTool, toolOfEntry } from '../tools/registry.ts';
 import { confirmRemoval } from './confirmRemoval.ts';
-import { favorites, loadFavorites, setFavorites } from './favorites.ts';
 import { HistoryCard, type HistoryCardActions } from './HistoryCard.tsx';
 import { HISTORY_CARD_SHAPE, HistoryCards } from './HistoryCards.tsx';
 import { HistoryDialog } from './HistoryDialog.tsx';
@@ -47,16 +45,11 @@ export default function HistoryPage() {
   const [month, setMonth] = useState<string>(ALL);
   const [typed, setTyped] = useState('');
   const search = useDebounced(typed);
-  const [onlyFavorites, setOnlyFavorites] = useState(false);
-  const starred = useStore(favorites);
-  // Entries that are no longer favorites stay in the list until it is opened again.
-  const [shownFavorites, setShownFavorites] = useState<readonly string[]>([]);
-  const ids = onlyFavorites ? shownFavorites : null;
-  const list = useHistoryList({ tool, search, month: month === ALL ? null : month, ids, pageSize: PAGE_SIZE });
+  const list = useHistoryList({ tool, search, month: month === ALL ? null : month, pageSize: PAGE_SIZE });
   const { entries } = list;
   const [months] = useLoaded(() => invokeMain('history:list-months'));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  useTopOfNewResults(scroller, { tool, search, month, onlyFavorites });
+  useTopOfNewResults(scroller, { tool, search, month });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   /** True while "select all" loads the rest of the list. Otherwise, a download would only contain the first pages. */
   const [isSelectingAll, setSelectingAll] = useState(false);
@@ -66,11 +59,9 @@ export default function HistoryPage() {
   const [sharing, setSharing] = useState<string | null>(null);
   const [menu, setMenu] = useState<{ id: string; anchor: MenuAnchor } | null>(null);
   useLegacyHistoryLabelMigration();
-  useEffect(() => void loadFavorites(), []);
 
-  const isFiltered = tool !== ALL || month !== ALL || search !== '' || onlyFavorites;
+  const isFiltered = tool !== ALL || month !== ALL || search !== '';
   const chosen = entries.filter(({ id }) => selected.has(id));
-  const chosenIds = chosen.map(({ id }) => id);
   const openAt = entries.findIndex(({ id }) => id === openId);
   const openEntry = entries[openAt];
   // The dialog can also go beyond the loaded entries.
@@ -82,18 +73,11 @@ export default function HistoryPage() {
     if (!list.hasMore) setSelectingAll(false);
   }, [isSelectingAll, entries, list.hasMore]);
   const menuEntry = entries.find(({ id }) => id === menu?.id);
-  const isFavorite = ({ id }: HistoryEntry) => starred.ids.includes(id);
   const clearSelection = () => {
     lastSelectedId.current = null;
     setSelectingAll(false);
     setSelected(new Set());
   };
-
-  async function showFavorites(): Promise<void> {
-    setShownFavorites(starred.ids);
-    await loadFavorites();
-    setShownFavorites(favorites.getState().ids);
-  }
 
   async function remove(removed: readonly HistoryEntry[]): Promise<void> {
     if (!(await confirmRemoval(removed.length))) return;
@@ -132,7 +116,6 @@ export default function HistoryPage() {
   const [actions] = useState<HistoryCardActions>(() => ({
     open: ({ id }) => setOpenId(id),
     select: (position, event) => latest.current.select(position, event),
-    toggleFavorite: ({ id }) => void setFavorites([id], !favorites.getState().ids.includes(id)),
     showMenu: ({ id }, anchor) => setMenu(anchor && { id, anchor }),
   }));
 
@@ -153,13 +136,6 @@ export default function HistoryPage() {
         <header className={styles.header}>
           <IconButton icon={X} label={t('clearSelection')} onClick={clearSelection} />
           <h1 role="status">{t('selected', { count: chosen.length })}</h1>
-          <Button
-            icon={Star}
-            disabled={isSelectingAll}
-            onClick={() => void setFavorites(chosenIds, !chosen.every(isFavorite))}
-          >
-            {t(chosen.every(isFavorite) ? 'unfavorite' : 'favorite')}
-          </Button>
           <Button icon={Download} disabled={isSelectingAll} onClick={() => void saveEntries(chosen)}>
             {t('download')}
           </Button>
@@ -196,15 +172,6 @@ export default function HistoryPage() {
             value={month}
             onChange={(value) => value && setMonth(value)}
           />
-          <IconButton
-            icon={Star}
-            label={t('onlyFavorites')}
-            pressed={onlyFavorites}
-            onClick={() => {
-              setOnlyFavorites(!onlyFavorites);
-              void showFavorites();
-            }}
-          />
           <Button icon={Images} onClick={() => openPage('gallery')}>
             {t('common:pages.gallery')}
           </Button>
@@ -216,24 +183,20 @@ export default function HistoryPage() {
         </p>
       )}
       <ListState
-        status={onlyFavorites && starred.status !== 'ready' ? starred.status : list.status}
-        failure={t(onlyFavorites && starred.status === 'failed' ? 'favoritesOffline' : 'failed')}
-        onRetry={() => {
-          if (onlyFavorites) void showFavorites();
-          list.reload();
-        }}
+        status={list.status}
+        failure={t('failed')}
+        onRetry={list.reload}
         skeleton={
           <SkeletonTiles count={15} height={HISTORY_CARD_SHAPE.height} minWidth={HISTORY_CARD_SHAPE.minWidth} />
         }
         isEmpty={entries.length === 0 && !list.hasMore}
         empty={
           <EmptyState
-            reason={!isFiltered ? 'empty' : onlyFavorites && starred.ids.length === 0 ? 'noFavorites' : 'nothingFound'}
+            isFiltered={isFiltered}
             clearFilters={() => {
               setTool(ALL);
               setMonth(ALL);
               setTyped('');
-              setOnlyFavorites(false);
             }}
           />
         }
@@ -248,7 +211,6 @@ export default function HistoryPage() {
               position={position}
               isSelected={selected.has(entry.id)}
               isSelecting={chosen.length > 0}
-              isFavorite={isFavorite(entry)}
               menuIsOpen={menu?.id === entry.id}
               actions={actions}
             />
@@ -263,8 +225,6 @@ export default function HistoryPage() {
       {openEntry && (
         <HistoryDialog
           entry={openEntry}
-          isFavorite={isFavorite(openEntry)}
-          onFavorite={() => void setFavorites([openEntry.id], !isFavorite(openEntry))}
           onRemove={() => void remove([openEntry])}
           onShare={() => setSharing(openEntry.id)}
           onClose={() => setOpenId(null)}
@@ -278,20 +238,19 @@ export default function HistoryPage() {
 }
 
 interface EmptyStateProps {
-  reason: 'empty' | 'noFavorites' | 'nothingFound';
+  isFiltered: boolean;
   clearFilters: () => void;
 }
 
-function EmptyState({ reason, clearFilters }: EmptyStateProps) {
+function EmptyState({ isFiltered, clearFilters }: EmptyStateProps) {
   const { t } = useTranslation(['history', 'common']);
-  if (reason === 'nothingFound') {
+  if (isFiltered) {
     return (
       <Message title={t('nothingFound')}>
         <Button onClick={clearFilters}>{t('clearFilters')}</Button>
       </Message>
     );
   }
-  if (reason === 'noFavorites') return <Message icon={Star} title={t('noFavorites')} detail={t('noFavoritesDetail')} />;
   return (
     <Message icon={Sparkles} title={t('empty')} detail={t('emptyDetail')}>
       <Button variant="primary" onClick={() => openPage('ai/create')}>

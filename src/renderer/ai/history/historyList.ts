@@ -81,25 +81,20 @@ export interface HistoryChoice {
   search?: string;
   /** The month in the form "2026-01". */
   month?: string | null;
-  /** Lists only these entries, for example the favorites. */
-  ids?: readonly string[] | null;
   pageSize?: number;
 }
 
 const NOTHING: HistoryListState = { status: 'loading', entries: [], hasMore: false };
-/** With more ids, the URL of the request could be too long, because it also contains the searched text. */
-const IDS_PER_PAGE = 100;
 
-function filtersOf({ tool = 'all', search, month, ids, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
-  const filters: HistoryFilters = {
+function filtersOf({ tool = 'all', search, month, pageSize = PAGE_SIZE }: HistoryChoice, page: number) {
+  return buildHistoryCardQuery({
     types: typesOf(tool),
     ...aiToolOf(tool)?.historyFilters,
     ...(search?.trim() && { search, searchedTools: findToolsByName(search) }),
     ...(month && boundsOf(month)),
-  };
-  if (!ids) return buildHistoryCardQuery({ ...filters, page, pageSize });
-  const chunk = ids.slice(page * IDS_PER_PAGE, (page + 1) * IDS_PER_PAGE);
-  return { ...filters, ids: chunk, page: 0, pageSize: IDS_PER_PAGE, payload: 'card' as const, returnMeta: true };
+    page,
+    pageSize,
+  });
 }
 
 /** Returns the features or types by which the entries of the tools with this text in their name are stored. */
@@ -126,7 +121,7 @@ export function refreshHistoryLists(): void {
 }
 
 export function useHistoryList(choice: HistoryChoice) {
-  const { tool, search, month, ids, pageSize = PAGE_SIZE } = choice;
+  const { tool, search, month, pageSize = PAGE_SIZE } = choice;
   const [state, setState] = useState(NOTHING);
   /** The number of the latest request. Answers to older requests are ignored. */
   const question = useRef(0);
@@ -138,14 +133,13 @@ export function useHistoryList(choice: HistoryChoice) {
     async (page: number): Promise<void> => {
       question.current += 1;
       const asked = question.current;
-      if (ids?.length === 0) return setState({ status: 'ready', entries: [], hasMore: false });
       const scope = captureAccountScope();
       let next: (before: HistoryListState) => HistoryListState;
       let readPage = page;
       try {
-        const filters = filtersOf({ tool, search, month, ids, pageSize }, page);
+        const filters = filtersOf({ tool, search, month, pageSize }, page);
         const answer = (await invokeMain('history:query', filters)) as HistoryPageAnswer;
-        const hasMore = ids ? ids.length > (page + 1) * IDS_PER_PAGE : answer.hasMore;
+        const { hasMore } = answer;
         // Without the server's answer, an empty list does not mean that nothing was generated.
         if (page === 0 && !answer.entries.length && answer.source !== 'remote') throw codedError(answer.source);
         const listed = answer.entries.filter(({ id }) => !removedIds.current.has(id));
@@ -153,7 +147,7 @@ export function useHistoryList(choice: HistoryChoice) {
         // Entries that another computer has deleted are missing between those of the first page.
         const isBelowPage = ({ createdAt }: HistoryEntry) =>
           end !== undefined && Date.parse(createdAt) <= Date.parse(end.createdAt);
-        const canFindDeleted = page === 0 && !ids && answer.source === 'remote';
+        const canFindDeleted = page === 0 && answer.source === 'remote';
         next = (before) => {
           const kept = canFindDeleted ? before.entries.filter(isBelowPage) : before.entries;
           const [first, second] = page === 0 ? [listed, kept] : [kept, listed];
@@ -184,7 +178,7 @@ export function useHistoryList(choice: HistoryChoice) {
       lastPage.current = readPage;
       setState(next);
     },
-    [tool, search, month, ids, pageSize],
+    [tool, search, month, pageSize],
   );
   /** The user can choose other filters while a request is running. */
   const latestRead = useRef(read);
@@ -217,7 +211,7 @@ export function useHistoryList(choice: HistoryChoice) {
     async more(): Promise<void> {
       if (removedIds.current.size > 0) return;
       // If another computer has added entries, the computed page can contain only entries that are already loaded.
-      await read(Math.max(lastPage.current + 1, ids ? 0 : Math.floor(state.entries.length / pageSize)));
+      await read(Math.max(lastPage.current + 1, Math.floor(state.entries.length / pageSize)));
     },
     /** Removes the entries from the list at once, and restores them if the server fails to delete them. */
     async remove(removed: readonly HistoryEntry[]): Promise<boolean> {

@@ -86,10 +86,9 @@ async function readEntries(db: LocalDatabase, { payload }: HistoryQuery, ids: re
 }
 
 function conditionsOf(query: HistoryQuery, homeUserId: string | null): Condition {
-  const { kind, ids, boardId, types, status, since, until, search, searchedTools } = query;
+  const { kind, boardId, types, status, since, until, search, searchedTools } = query;
   const conditions: (Condition | null)[] = [
     kind === 'home' ? { sql: 'user_id = ?', values: [homeUserId] } : null,
-    ids ? { sql: 'id IN (SELECT value FROM json_each(?))', values: [JSON.stringify(ids)] } : null,
     boardId ? { sql: 'board_id = ?', values: [boardId] } : null,
     types.length > 0 ? { sql: `type IN (${placesFor(types)})`, values: types } : null,
     status ? { sql: 'status = ?', values: [status] } : null,

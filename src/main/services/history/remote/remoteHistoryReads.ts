@@ -251,7 +251,6 @@ function buildRemoteQuery(
 ): Filter {
   const { boardId, types, status, since, until, order } = query;
   let rows = ownRows(user, select, counted);
-  if (query.ids) rows = rows.filter('id', 'in', listFilter(query.ids));
   if (boardId) rows = rows.eq('board_id', boardId);
   if (types.length > 0) rows = rows.filter('type', 'in', listFilter(types));
   if (status) rows = rows.eq('status', status);

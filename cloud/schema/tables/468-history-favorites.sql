@@ -1,0 +1,2 @@
+-- Users no longer star their own results.
+drop table api.history_favorites;
