@@ -1,7 +1,6 @@
 /** The schedule of a project: names, people, dates and durations of its tasks. */
 
 import { normalizeBoardPlanning } from '../../../src/shared/pages/planning/boardPlanning.ts';
-import { nextWorkingDay } from '../../../src/shared/pages/planning/holidays.ts';
 import type { PlanningTask } from '../../../src/shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../src/shared/pages/planning/taskSchedule.ts';
 import { dateKeyOf } from '../../../src/shared/records/dateKeys.ts';
@@ -97,7 +96,7 @@ function press(state: State, key: string): State | null {
       .map((task) => taskDays(task).end)
       .toSorted()
       .at(-1) ?? dateKeyOf(new Date());
-  const task = { text, assignee: '', start: nextWorkingDay(end), duration: NEW_TASK_DAYS };
+  const task = { text, assignee: '', start: end, duration: NEW_TASK_DAYS };
   return {
     history: change(history, [...history.now, task]),
     newName: '',

@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import type { BoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { addDaysToKey, daysBetween } from '../../../shared/pages/planning/planningDates.ts';
-import { createLinkCheck } from '../../../shared/pages/planning/planningLinks.ts';
 import { type PlanningTask, planningTaskForm } from '../../../shared/pages/planning/planningTask.ts';
 import { normalizePlanningStatus, PLANNING_STATUSES } from '../../../shared/pages/planning/planningValues.ts';
 import type { TaskEdit } from '../../../shared/pages/planning/taskEdits.ts';
@@ -28,30 +27,22 @@ const MOST_DAYS = 3_650;
 
 export function TaskDialog({ boardId, task, isNew, planning, onSave, onDelete, onClose }: TaskDialogProps) {
   const { t } = useTranslation('canvas');
-  const { ganttTasks: tasks, ganttLinks: links } = planning;
-  const [form, setForm] = useState<TaskEdit>(() => {
-    const predecessors = links.filter(({ target }) => target === task.id).map(({ source }) => source);
-    return {
-      ...planningTaskForm(task),
-      duration: taskDays(task).days,
-      color: task.color,
-      progress: task.progress,
-      status: normalizePlanningStatus(task.status),
-      predecessors,
-      earlierPredecessors: predecessors,
-    };
-  });
+  const { ganttTasks: tasks } = planning;
+  const [form, setForm] = useState<TaskEdit>(() => ({
+    ...planningTaskForm(task),
+    duration: taskDays(task).days,
+    color: task.color,
+    progress: task.progress,
+    status: normalizePlanningStatus(task.status),
+  }));
   const change = (part: Partial<TaskEdit>) => setForm((current) => ({ ...current, ...part }));
   useFormDraft(`${boardId} ${isNew ? 'new task' : task.id}`, form, change);
   const isGroup = groupIdsOf(tasks).has(task.id);
   const nameOf = ({ text }: PlanningTask) => text || t('planning.untitled');
   const own = new Set(subtreeOf(tasks, task.id).map(({ id }) => id));
   const parents = tasks.filter(({ id, type }) => id !== task.id && !own.has(id) && type !== 'milestone');
-  const others = links.filter(({ target }) => target !== task.id);
-  const refusalOf = createLinkCheck(tasks, others, task.id);
-  const candidates = tasks.filter(({ id }) => refusalOf(id) === null);
   const lastDay = addDaysToKey(form.startKey, form.duration - 1);
-  /** The start that was proposed for another group could delay everything after this one. */
+  /** A proposed start follows the chosen group. */
   const startIn = (parent: string): string => {
     const existing = tasks.filter(({ id }) => id !== task.id);
     const proposed = [taskDays(task).start, nextStart(existing, form.parent)];
@@ -157,28 +148,6 @@ export function TaskDialog({ boardId, task, isNew, planning, onSave, onDelete, o
             value={parents.some(({ id }) => id === form.parent) ? form.parent : '0'}
             onChange={(parent) => parent && change({ parent, startKey: startIn(parent) })}
           />
-        )}
-        {candidates.length > 0 && (
-          <fieldset className={styles.predecessors}>
-            <legend>{t('planning.predecessors')}</legend>
-            <p>{t('planning.predecessorsHint')}</p>
-            <div>
-              {candidates.map((other) => (
-                <Checkbox
-                  key={other.id}
-                  label={nameOf(other)}
-                  checked={form.predecessors.includes(other.id)}
-                  onChange={({ currentTarget }) =>
-                    change({
-                      predecessors: currentTarget.checked
-                        ? [...form.predecessors, other.id]
-                        : form.predecessors.filter((id) => id !== other.id),
-                    })
-                  }
-                />
-              ))}
-            </div>
-          </fieldset>
         )}
         <ColorChoice value={form.color} onChange={(color) => change({ color })} />
         <TextArea

@@ -202,11 +202,6 @@ test.each([
   expect(bottom.map(({ label }) => label).join(' ')).toBe(labels);
 });
 
-test('the scale contains the names of public holidays', () => {
-  const { bottom } = chartScale({ start: '2026-03-01', end: '2026-03-04' }, 30, 'ko');
-  expect(bottom.map(({ holiday }) => holiday)).toEqual(['independenceMovement', 'substitute', undefined]);
-});
-
 test.each([
   [
     'keeps what others have changed',

@@ -1,14 +1,13 @@
-/** The planning of a project: Gantt tasks in display order, their dependencies, and calendar events. */
+/** The planning of a project: Gantt tasks in display order, and calendar events. */
 import { cloneBoardRecord } from '../../board/content/plainValues.ts';
 import type { PlainRecord } from '../../board/model.ts';
 import { recordOf } from '../../records/looseValues.ts';
 import { normalizeCalendarEvent, type PlanningCalendarEvent } from './calendarEvent.ts';
-import { type PlanningLink, readPlanningLinks } from './planningLinks.ts';
 import { type PlanningTask, readPlanningTask } from './planningTask.ts';
+import { withGroupDays } from './taskSchedule.ts';
 
 export interface BoardPlanning {
   ganttTasks: readonly PlanningTask[];
-  ganttLinks: readonly PlanningLink[];
   calendarEvents: readonly PlanningCalendarEvent[];
   [field: string]: unknown;
 }
@@ -18,8 +17,7 @@ export function normalizeBoardPlanning(planning: unknown, now = new Date()): Boa
   const given = recordOf(planning);
   return {
     ...given,
-    ganttTasks: recordsOf(given.ganttTasks).map((task) => readPlanningTask(task, now)),
-    ganttLinks: readPlanningLinks(given.ganttLinks),
+    ganttTasks: withGroupDays(recordsOf(given.ganttTasks).map((task) => readPlanningTask(task, now))),
     calendarEvents: recordsOf(given.calendarEvents).map((event) => normalizeCalendarEvent(event, now)),
   };
 }
@@ -46,7 +44,7 @@ export function changeStoredPlanning(stored: PlainRecord, update: PlanningUpdate
   return cloneBoardRecord({ ...stored, ...Object.fromEntries(changed) });
 }
 
-const LISTS = ['ganttTasks', 'ganttLinks', 'calendarEvents'] as const;
+const LISTS = ['ganttTasks', 'calendarEvents'] as const;
 
 function recordsOf(list: unknown): unknown[] {
   return Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : [];

@@ -49,3 +49,7 @@ export function daysBetween(first: string, last: string): number {
 export function weekdayOf(key: string): number {
   return new Date(key).getUTCDay();
 }
+
+export function isWeekend(key: string): boolean {
+  return weekdayOf(key) % 6 === 0;
+}

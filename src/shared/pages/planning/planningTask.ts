@@ -32,9 +32,6 @@ export interface PlanningTask {
   createdAt: string;
   updatedAt: string;
   trade?: string;
-  /** While the task has subtasks, `start` and `duration` are theirs. It gets these back when the last one leaves it. */
-  ownStart?: string;
-  ownDuration?: number;
 }
 
 export type PlanningTaskType = 'task' | 'milestone' | 'summary';
@@ -67,8 +64,6 @@ export function readPlanningTask(stored: unknown, now = new Date()): PlanningTas
   const start = timeOf(given.start) ?? now;
   const duration = type === 'milestone' ? 1 : durationOf(given, start);
   const trade = textOf(given.trade);
-  const { ownStart } = given;
-  const ownDuration = finiteNumberOf(given.ownDuration);
   return {
     id: planningIdOf(given.id) || createPlanningId('task'),
     text: planningText(given.text),
@@ -86,7 +81,6 @@ export function readPlanningTask(stored: unknown, now = new Date()): PlanningTas
     createdAt: (timeOf(given.createdAt) ?? now).toISOString(),
     updatedAt: (timeOf(given.updatedAt) ?? now).toISOString(),
     ...(trade && { trade }),
-    ...(isDateKey(ownStart) && ownDuration && { ownStart, ownDuration }),
   };
 }
 

@@ -1,66 +1,38 @@
-/** The edits that users can make to tasks. Each one also updates groups and successors. */
+/** The edits that users can make to tasks. */
 import type { PlanningUpdate } from './boardPlanning.ts';
-import { createLink, idsMovedBy, linkRefusal, type PlanningLink, possibleLinks } from './planningLinks.ts';
 import type { PlanningTask, PlanningTaskForm, PlanningTaskType } from './planningTask.ts';
-import { pullFollowers, rescheduleDependents, rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
+import { rescheduleTask, taskDays, withDays } from './taskSchedule.ts';
 import { applyTaskEdit, insertPlanningTask, mergeEditedTask, moveTaskSubtree, subtreeOf } from './taskTree.ts';
 
 export interface TaskEdit extends PlanningTaskForm {
   color: string;
   progress: number;
   status: string;
-  /** The ids of the tasks that have to end first. */
-  predecessors: readonly string[];
-  /** The predecessors when the form was opened. */
-  earlierPredecessors: readonly string[];
-}
-
-export function addTask(task: PlanningTask, parentId: string | 0 = 0): PlanningUpdate {
-  return withUpdatedSchedule(insertPlanningTask(task, parentId));
 }
 
 export function moveTask(taskId: string, wanted: { start?: string; days?: number }): PlanningUpdate {
-  return (planning) => ({
-    ...planning,
-    ganttTasks: rescheduleTask(planning.ganttTasks, planning.ganttLinks, taskId, wanted),
-  });
+  return (planning) => ({ ...planning, ganttTasks: rescheduleTask(planning.ganttTasks, taskId, wanted) });
 }
 
-/**
- * Also removes all tasks below it. The tasks before and after it are linked, so that a delay still moves everything behind
- * it.
- */
+/** Also removes all tasks below it. */
 export function deleteTask(taskId: string): PlanningUpdate {
-  return withUpdatedSchedule((planning) => {
+  return (planning) => {
     const deletedIds = new Set(subtreeOf(planning.ganttTasks, taskId).map(({ id }) => id));
-    const ganttTasks = planning.ganttTasks.filter(({ id }) => !deletedIds.has(id));
-    const followers = planning.ganttLinks.filter(({ source }) => deletedIds.has(source));
-    const bridges = planning.ganttLinks
-      .filter(({ source, target }) => deletedIds.has(target) && !deletedIds.has(source))
-      .flatMap(({ source, target }) => {
-        const moved = idsMovedBy(planning.ganttTasks, followers, target);
-        return followers.filter((link) => moved.has(link.target)).map((link) => createLink(source, link.target));
-      });
-    const links = [...planning.ganttLinks, ...bridges].filter(
-      ({ source, target }) => !deletedIds.has(source) && !deletedIds.has(target),
-    );
-    const isLinked = planning.ganttLinks.some(({ source, target }) => deletedIds.has(source) || deletedIds.has(target));
-    return { ...planning, ganttTasks, ...(isLinked && { ganttLinks: possibleLinks(ganttTasks, links) }) };
-  });
+    return { ...planning, ganttTasks: planning.ganttTasks.filter(({ id }) => !deletedIds.has(id)) };
+  };
 }
 
 /** Moves the task into the group of the task before it, as the last one. */
 export function indentTask(taskId: string): PlanningUpdate {
-  return withUpdatedSchedule((planning) => {
+  return (planning) => {
     const [previous] = neighborsOf(planning.ganttTasks, taskId);
     if (!previous || previous.type === 'milestone') return planning;
-    const next = applyTaskEdit(taskId, {}, previous.id)(planning);
-    return { ...next, ganttLinks: possibleLinks(next.ganttTasks, next.ganttLinks) };
-  });
+    return applyTaskEdit(taskId, {}, previous.id)(planning);
+  };
 }
 
 export function outdentTask(taskId: string): PlanningUpdate {
-  return withUpdatedSchedule((planning) => {
+  return (planning) => {
     const task = planning.ganttTasks.find(({ id }) => id === taskId);
     const parent = planning.ganttTasks.find(({ id }) => id === task?.parent);
     if (!parent) return planning;
@@ -69,7 +41,7 @@ export function outdentTask(taskId: string): PlanningUpdate {
       ...planning,
       ganttTasks: moveTaskSubtree(planning.ganttTasks, taskId, parent.id, 'after', parent.parent).tasks,
     };
-  });
+  };
 }
 
 /** Swaps the task with the one above or below it in the same group. */
@@ -95,32 +67,9 @@ export function neighborsOf(
   return [siblings[place - 1], siblings[place + 1]];
 }
 
-/** After this, the target can't start before the source has ended. */
-export function linkTasks(source: string, target: string): PlanningUpdate {
-  return withUpdatedSchedule((planning) =>
-    linkRefusal(planning.ganttTasks, planning.ganttLinks, source, target)
-      ? planning
-      : { ...planning, ganttLinks: [...planning.ganttLinks, createLink(source, target)] },
-  );
-}
-
-/**
- * Moves the second task after the first one if it starts too early. That happens if the user has moved it there, or if two
- * people have changed linked tasks at the same time. Other tasks that depend on the first one stay where they are.
- */
-export function delayTarget(link: PlanningLink): PlanningUpdate {
-  // Only the targets of new dependencies are moved.
-  return (planning) => withUpdatedSchedule(() => planning)(unlinkTasks(link.id)(planning));
-}
-
-export function unlinkTasks(linkId: string): PlanningUpdate {
-  return (planning) => ({ ...planning, ganttLinks: planning.ganttLinks.filter(({ id }) => id !== linkId) });
-}
-
 /** Adds a new task from its form. */
 export function addEditedTask(form: TaskEdit, task: PlanningTask): PlanningUpdate {
-  // Only update the schedule for the days of the form. The proposed ones could delay other tasks.
-  return withUpdatedSchedule((planning) => applyTaskForm(form, task)(insertPlanningTask(task, form.parent)(planning)));
+  return (planning) => saveTask(form, task)(insertPlanningTask(task, form.parent)(planning));
 }
 
 /**
@@ -128,16 +77,6 @@ export function addEditedTask(form: TaskEdit, task: PlanningTask): PlanningUpdat
  * since are kept.
  */
 export function saveTask(form: TaskEdit, before: PlanningTask): PlanningUpdate {
-  const apply = applyTaskForm(form, before);
-  const { start, days } = taskDays(before);
-  if (form.startKey === start && form.duration === days) return withUpdatedSchedule(apply);
-  return withUpdatedSchedule((planning) => {
-    const next = apply(planning);
-    return { ...next, ganttTasks: pullFollowers(planning.ganttTasks, next.ganttTasks, next.ganttLinks) };
-  });
-}
-
-function applyTaskForm(form: TaskEdit, before: PlanningTask): PlanningUpdate {
   return (planning) => {
     const type: PlanningTaskType = form.milestone ? 'milestone' : before.type === 'milestone' ? 'task' : before.type;
     const days = form.milestone ? 1 : form.duration;
@@ -150,27 +89,10 @@ function applyTaskForm(form: TaskEdit, before: PlanningTask): PlanningUpdate {
     const edited = isMoved ? withDays(fields, form.startKey, days) : fields;
     const ganttTasks = mergeEditedTask(planning.ganttTasks, edited, before);
     const parent = form.parent === String(before.parent) ? parentOf(ganttTasks, before) : form.parent;
-    const patch = type === before.type ? {} : { type };
-    const next = applyTaskEdit(before.id, patch, parent)({ ...planning, ganttTasks });
-    const added = form.predecessors.filter((id) => !form.earlierPredecessors.includes(id));
-    const removed = form.earlierPredecessors.filter((id) => !form.predecessors.includes(id));
-    const links = next.ganttLinks.filter(({ source, target }) => target !== before.id || !removed.includes(source));
-    const hasMoved = parentOf(next.ganttTasks, before) !== parentOf(ganttTasks, before);
-    const kept = hasMoved ? possibleLinks(next.ganttTasks, links) : links;
-    return added.reduce((plan, source) => linkTasks(source, before.id)(plan), {
-      ...next,
-      ...(kept.length < next.ganttLinks.length && { ganttLinks: kept }),
-    });
+    return applyTaskEdit(before.id, type === before.type ? {} : { type }, parent)({ ...planning, ganttTasks });
   };
 }
 
 function parentOf(tasks: readonly PlanningTask[], { id, parent }: PlanningTask): string | 0 {
   return tasks.find((task) => task.id === id)?.parent ?? parent;
-}
-
-function withUpdatedSchedule(update: PlanningUpdate): PlanningUpdate {
-  return (planning) => {
-    const next = update(planning);
-    return next === planning ? planning : { ...next, ganttTasks: rescheduleDependents(planning, next) };
-  };
 }

@@ -9,7 +9,7 @@ import {
   normalizeCalendarEvent,
   type PlanningCalendarEvent,
 } from '../../../../shared/pages/planning/calendarEvent.ts';
-import { holidayOf, isDayOff } from '../../../../shared/pages/planning/holidays.ts';
+import { isWeekend } from '../../../../shared/pages/planning/planningDates.ts';
 import { buildMonthGrid } from '../../../../shared/pages/planning/planningRanges.ts';
 import { dateKeyOf } from '../../../../shared/records/dateKeys.ts';
 import { Button, IconButton } from '../../../ui/index.ts';
@@ -171,7 +171,6 @@ export function CalendarPanel({
                     const hidden = segments.filter(
                       ({ lane, column: from, span }) => lane >= lanes && column >= from && column < from + span,
                     ).length;
-                    const holiday = holidayOf(key);
                     return (
                       // biome-ignore lint/a11y/noStaticElementInteractions: the number in it is a button
                       <div
@@ -179,8 +178,8 @@ export function CalendarPanel({
                         className={styles.day}
                         data-day={key}
                         data-outside={!inMonth || undefined}
-                        data-off={isDayOff(key) || undefined}
-                        data-red={column === 0 || holiday !== null || undefined}
+                        data-off={isWeekend(key) || undefined}
+                        data-red={column === 0 || undefined}
                         data-chosen={drag.isChosen(key) || key === day || undefined}
                         onPointerDown={(event) => drag.begin(event, key, null)}
                         onDoubleClick={() => canEdit && addEvent(key)}
@@ -196,7 +195,6 @@ export function CalendarPanel({
                           >
                             {number}
                           </button>
-                          {holiday && <small>{t(`planning.holidays.${holiday}`)}</small>}
                         </span>
                         {hidden > 0 && <em>{t('planning.more', { count: hidden })}</em>}
                       </div>

@@ -1,7 +1,6 @@
 import type { CSSProperties } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlanningCalendarEvent } from '../../../../shared/pages/planning/calendarEvent.ts';
-import { holidayOf } from '../../../../shared/pages/planning/holidays.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { groupIdsOf, lastDayOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { formatDay, formatDayRange, formatEventTimes } from '../dayLabels.ts';
@@ -25,16 +24,12 @@ interface DayPanelProps {
 /** Lists the events and tasks of one day. */
 export function DayPanel({ day, events, tasks, opened, canEdit, language, ...actions }: DayPanelProps) {
   const { t } = useTranslation('canvas');
-  const holiday = holidayOf(day);
   const groups = groupIdsOf(tasks);
   const onDay = eventsOnDay(events, day);
   const running = tasks.filter((task) => !groups.has(task.id) && taskDays(task).start <= day && day <= lastDayOf(task));
   return (
     <aside className={styles.panel} aria-label={formatDay(day, language)}>
-      <h2>
-        {formatDay(day, language)}
-        {holiday && <small>{t(`planning.holidays.${holiday}`)}</small>}
-      </h2>
+      <h2>{formatDay(day, language)}</h2>
       {onDay.length + running.length === 0 && <p>{t('planning.nothingOnDay')}</p>}
       <ul>
         {onDay.map((event) => (

@@ -1,29 +1,19 @@
 /** The Gantt chart: the task list on the left and the bars on the right, in one scroll container. */
 import { useElementSize } from '@mantine/hooks';
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import {
-  type CSSProperties,
-  type ReactNode,
-  type Ref,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
-import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { type MenuAnchor, PointMenu } from '../../../ui/index.ts';
+import type { MenuAnchor } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { useToday } from '../useToday.ts';
-import { barOf, type ChartRow, chartRange, chartRows, chartScale, isLinkLate, todayX } from './chartLayout.ts';
+import { barOf, type ChartRow, chartRange, chartRows, chartScale, todayX } from './chartLayout.ts';
 import { GanttAssigneeCell, GanttDurationCell, GanttStartDateCell } from './GanttCells.tsx';
 import styles from './GanttChart.module.css';
-import { linkPath } from './linkPath.ts';
-import { useBarDrag } from './useBarDrag.ts';
+import { type BarDragMode, useBarDrag } from './useBarDrag.ts';
 
 export interface GanttChartHandle {
   showToday: () => void;
@@ -33,7 +23,6 @@ export interface GanttChartHandle {
 export interface GanttChartProps {
   ref?: Ref<GanttChartHandle>;
   tasks: readonly PlanningTask[];
-  links: readonly PlanningLink[];
   canEdit: boolean;
   dayWidth: number;
   selected: string | null;
@@ -46,10 +35,6 @@ export interface GanttChartProps {
   onRenamed: (taskId: string, name: string | null) => void;
   onToggle: (task: PlanningTask) => void;
   onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
-  onLink: (source: string, target: string) => void;
-  onUnlink: (linkId: string) => void;
-  /** Moves the second task after the first one, if it starts too early. */
-  onDelay: (link: PlanningLink) => void;
   /** Rendered below the last task. */
   footer?: ReactNode;
 }
@@ -57,12 +42,11 @@ export interface GanttChartProps {
 export const ROW_HEIGHT = 36;
 
 export function GanttChart(props: GanttChartProps) {
-  const { ref, tasks, links, canEdit, dayWidth, selected, onSelect, onMove, onLink, onUnlink, onDelay, footer } = props;
+  const { ref, tasks, canEdit, dayWidth, selected, onSelect, onMove, footer } = props;
   const { t, i18n } = useTranslation('canvas');
   const scroller = useRef<HTMLDivElement>(null);
   const { ref: measured, width } = useElementSize();
-  const { drag, shownTasks, ...pointer } = useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink });
-  const [linkMenu, setLinkMenu] = useState<{ link: PlanningLink; anchor: MenuAnchor } | null>(null);
+  const { drag, shownTasks, ...pointer } = useBarDrag({ tasks, dayWidth, scroller, onMove });
   const planned = chartRange(shownTasks, Math.ceil(width / dayWidth));
   const firstDay = useRef(planned.start);
   // Keep the first day during a drag. Adding days on the left would move the chart away from the pointer.
@@ -98,8 +82,6 @@ export function GanttChart(props: GanttChartProps) {
     },
   }));
 
-  const nameOf = (taskId: string) => tasks.find(({ id }) => id === taskId)?.text || t('planning.untitled');
-  const draftLink = drag?.mode === 'link' ? bars.get(drag.taskId) : undefined;
   return (
     <div
       ref={scroller}
@@ -124,13 +106,8 @@ export function GanttChart(props: GanttChartProps) {
           <div className={styles.scale} aria-hidden>
             {(['top', 'bottom'] as const).map((line) => (
               <div key={line} className={styles[line]}>
-                {scale[line].map(({ x, width: size, label, nonWorking, holiday }) => (
-                  <span
-                    key={x}
-                    style={{ left: x, width: size }}
-                    data-off={nonWorking}
-                    title={holiday && t(`planning.holidays.${holiday}`)}
-                  >
+                {scale[line].map(({ x, width: size, label, nonWorking }) => (
+                  <span key={x} style={{ left: x, width: size }} data-off={nonWorking}>
                     <b>{label}</b>
                   </span>
                 ))}
@@ -153,40 +130,11 @@ export function GanttChart(props: GanttChartProps) {
               <i key={x} className={styles.off} style={{ left: x, width: size }} />
             ))}
             {today !== null && <i className={styles.today} style={{ left: today + dayWidth / 2 }} />}
-            <svg className={styles.links} width={scale.width} height={rows.length * ROW_HEIGHT} aria-hidden>
-              {links.map((link) => {
-                const [source, target] = [bars.get(link.source), bars.get(link.target)];
-                if (!source || !target) return null;
-                const path = linkPath(source, target);
-                return (
-                  <g key={link.id} data-late={isLinkLate(shownTasks, link) || undefined} data-link={link.id}>
-                    <path className={styles.line} d={path} />
-                    <path className={styles.arrow} d={`M${target.x} ${target.y}l-6 -4v8z`} />
-                    {/* biome-ignore lint/a11y/noStaticElementInteractions: the task dialog has the same function */}
-                    <path
-                      className={styles.touch}
-                      d={path}
-                      onClick={({ clientX: x, clientY: y }) => canEdit && setLinkMenu({ link, anchor: { x, y } })}
-                    >
-                      <title>
-                        {t('planning.linkOf', { source: nameOf(link.source), target: nameOf(link.target) })}
-                      </title>
-                    </path>
-                  </g>
-                );
-              })}
-              {draftLink && drag && (
-                <path
-                  className={styles.line}
-                  d={`M${draftLink.x + draftLink.width} ${draftLink.y}l${drag.by.x} ${drag.by.y}`}
-                />
-              )}
-            </svg>
             {rows.map((row) => {
               const { x = 0, width: size = 0, y = 0 } = bars.get(row.task.id) ?? {};
               const { id, type, color, text } = row.task;
               const kind = row.isGroup ? 'group' : type === 'milestone' ? 'milestone' : 'task';
-              const begin = (mode: 'move' | 'start' | 'end' | 'link') => (event: React.PointerEvent<HTMLElement>) => {
+              const begin = (mode: BarDragMode) => (event: React.PointerEvent<HTMLElement>) => {
                 onSelect(id);
                 if (canEdit) pointer.begin(event, id, mode);
               };
@@ -215,14 +163,6 @@ export function GanttChart(props: GanttChartProps) {
                         <i className={styles.handle} data-side="end" onPointerDown={begin('end')} />
                       </>
                     )}
-                    {canEdit && (
-                      <i
-                        className={styles.knob}
-                        data-knob={id}
-                        title={t('planning.linkFrom', { name: nameOf(id) })}
-                        onPointerDown={begin('link')}
-                      />
-                    )}
                   </div>
                 </div>
               );
@@ -231,17 +171,6 @@ export function GanttChart(props: GanttChartProps) {
         </div>
         {footer && <div className={styles.footer}>{footer}</div>}
       </div>
-      <PointMenu
-        anchor={linkMenu?.anchor ?? null}
-        groups={() => {
-          if (!linkMenu) return [];
-          const { link } = linkMenu;
-          const delay = { label: t('planning.delay'), run: () => onDelay(link) };
-          const unlink = { label: t('planning.unlink'), danger: true, run: () => onUnlink(link.id) };
-          return [{ entries: [isLinkLate(tasks, link) && delay, unlink] }];
-        }}
-        onClose={() => setLinkMenu(null)}
-      />
     </div>
   );
 }

@@ -2,18 +2,16 @@ import { ChartGantt, Download } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlanningUpdate } from '../../../../shared/pages/planning/boardPlanning.ts';
-import { type LinkRefusal, linkRefusal } from '../../../../shared/pages/planning/planningLinks.ts';
 import { createQuickTask, type PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { PLANNING_COLORS, PLANNING_TRADES } from '../../../../shared/pages/planning/planningValues.ts';
 import * as edits from '../../../../shared/pages/planning/taskEdits.ts';
 import { ancestorsOf, groupIdsOf, nextStart, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
-import { applyTaskEdit, firstVisibleTaskIds, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
+import { applyTaskEdit, insertPlanningTask, subtreeOf } from '../../../../shared/pages/planning/taskTree.ts';
 import { showBoardNotice } from '../../../board/canvas/notices.ts';
 import { textOf } from '../../../locales/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import {
   ActionMenu,
-  addToast,
   Button,
   type MenuAnchor,
   type MenuGroup,
@@ -79,7 +77,7 @@ export function BoardPlanningGanttPage({
     setNewTask((typed) => (typed.name ? typed : { name })),
   );
   useKeptLayout(newTask.name !== '');
-  const { ganttTasks, ganttLinks: links } = planning;
+  const { ganttTasks } = planning;
   const tasks = useMemo(
     () =>
       toggled.size
@@ -145,7 +143,7 @@ export function BoardPlanningGanttPage({
           ...(color && { color }),
         });
         newest = task.id;
-        return edits.addTask(task, parent)(plan);
+        return insertPlanningTask(task, parent)(plan);
       }, planning),
     );
     showTask(newest);
@@ -172,12 +170,6 @@ export function BoardPlanningGanttPage({
     const subtasks = subtreeOf(ganttTasks, taskId).length - 1;
     if (change(edits.deleteTask(taskId))) showDeleted(name, { subtasks });
     setSelected(null);
-  }
-
-  function link(source: string, target: string): void {
-    const refusal: LinkRefusal | null = linkRefusal(ganttTasks, links, source, target);
-    if (refusal) addToast({ type: 'warning', message: t(`planning.linkRefused.${refusal}`) });
-    else change(edits.linkTasks(source, target));
   }
 
   function menuGroups(taskId: string): MenuGroup[] {
@@ -219,7 +211,7 @@ export function BoardPlanningGanttPage({
   }
 
   const print = (target: 'pdf' | 'paper') =>
-    void printGantt(target, { tasks, links, boardName: projectName, t: textOf, language: i18n.language });
+    void printGantt(target, { tasks, boardName: projectName, t: textOf, language: i18n.language });
   usePrintShortcut(() => print('paper'));
   const tools = (
     <>
@@ -255,7 +247,6 @@ export function BoardPlanningGanttPage({
     </>
   );
 
-  const [firstId, secondId] = links.length ? [] : firstVisibleTaskIds(tasks);
   const quickAdd = canEdit && (
     <QuickAdd
       text={newTask.name}
@@ -263,9 +254,6 @@ export function BoardPlanningGanttPage({
       hasFocus={isAdding}
       onFocus={setAdding}
       onAdd={addQuickTasks}
-      hint={
-        secondId && t('planning.linkHint', { first: nameOf(taskOf(firstId ?? null)), second: nameOf(taskOf(secondId)) })
-      }
     />
   );
   return (
@@ -287,7 +275,7 @@ export function BoardPlanningGanttPage({
           tabIndex={-1}
           onKeyDown={(event) => {
             const { target, currentTarget } = event;
-            // React also reports the keys of open menus. Delete in the menu of a dependency must not delete the task.
+            // React also reports the keys of open menus.
             const isInChart = target instanceof Node && currentTarget.contains(target);
             if (!selected || !canEdit || !isInChart || target instanceof HTMLInputElement) return;
             if (event.key === 'Delete') remove(selected);
@@ -299,7 +287,6 @@ export function BoardPlanningGanttPage({
           <GanttChart
             ref={chart}
             tasks={tasks}
-            links={links}
             canEdit={canEdit}
             dayWidth={DAY_WIDTHS[zoom]}
             selected={selected}
@@ -322,9 +309,6 @@ export function BoardPlanningGanttPage({
               else setToggled((ids) => ids.symmetricDifference(new Set([id])));
             }}
             onMove={(taskId, wanted) => context?.moveTask(taskId, wanted)}
-            onLink={link}
-            onUnlink={(linkId) => change(edits.unlinkTasks(linkId))}
-            onDelay={(link) => change(edits.delayTarget(link))}
             footer={quickAdd}
           />
         </div>

@@ -7,14 +7,7 @@ import { QuickAdd } from './QuickAdd.tsx';
 test('adds typed text as it is, and a task for each line of a pasted list', async () => {
   const onAdd = vi.fn();
   const { screen, close } = await openTestScreen(
-    <QuickAdd
-      text=" SGP 1/2 배관 "
-      onType={() => {}}
-      onAdd={onAdd}
-      hint={undefined}
-      hasFocus={false}
-      onFocus={() => {}}
-    />,
+    <QuickAdd text=" SGP 1/2 배관 " onType={() => {}} onAdd={onAdd} hasFocus={false} onFocus={() => {}} />,
   );
   const field = screen.querySelector('input') as HTMLInputElement;
   const send = (event: Event) => act(() => void field.dispatchEvent(event));

@@ -10,14 +10,13 @@ interface QuickAddProps {
   text: string;
   onType: (text: string) => void;
   onAdd: (names: readonly string[], trade?: Trade) => void;
-  hint: string | undefined;
   /** Whether the field has the focus when it appears. */
   hasFocus: boolean;
   onFocus: (hasFocus: boolean) => void;
 }
 
 /** Adds a typed task, a pasted list with a task on each line, or one of the common trades. */
-export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: QuickAddProps) {
+export function QuickAdd({ text, onType, onAdd, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
     <div className={styles.quickAdd}>
@@ -60,7 +59,6 @@ export function QuickAdd({ text, onType, onAdd, hint, hasFocus, onFocus }: Quick
           {t('planning.addTrade')}
         </Button>
       </ActionMenu>
-      {hint && <p>{hint}</p>}
     </div>
   );
 }

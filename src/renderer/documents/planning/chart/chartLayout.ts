@@ -1,11 +1,14 @@
 /** Calculates the positions in a Gantt chart, for the screen and for printing. X and widths are in pixels. */
-
-import { type HolidayName, holidayOf, isDayOff } from '../../../../shared/pages/planning/holidays.ts';
-import { addDaysToKey, dayOf, daysBetween, weekdayOf } from '../../../../shared/pages/planning/planningDates.ts';
-import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
+import {
+  addDaysToKey,
+  dayOf,
+  daysBetween,
+  isWeekend,
+  weekdayOf,
+} from '../../../../shared/pages/planning/planningDates.ts';
 import { chartDateRange } from '../../../../shared/pages/planning/planningRanges.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
-import { delayOf, groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { groupIdsOf, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { dateKeyOf, isDateKey } from '../../../../shared/records/dateKeys.ts';
 
 export interface ChartRow {
@@ -27,13 +30,12 @@ export interface ScaleCell {
   width: number;
   label: string;
   nonWorking?: boolean;
-  holiday?: HolidayName;
 }
 
 export interface ChartScale {
   top: ScaleCell[];
   bottom: ScaleCell[];
-  /** Days off. */
+  /** Weekends. */
   shading: { x: number; width: number }[];
   width: number;
 }
@@ -108,10 +110,6 @@ export function barOf(task: PlanningTask, range: ChartRange, dayWidth: number): 
   return { x: daysBetween(range.start, start) * dayWidth, width: days * dayWidth };
 }
 
-export function isLinkLate(tasks: readonly PlanningTask[], { source, target }: PlanningLink): boolean {
-  return delayOf(tasks, source, target) > 0;
-}
-
 export function chartScale({ start, end }: ChartRange, dayWidth: number, language: string): ChartScale {
   const days = Array.from({ length: daysBetween(start, end) }, (_, index) => addDaysToKey(start, index));
   /** Uses the first label that fits. If the chart begins at the end of a month, the others would be cut. */
@@ -131,18 +129,16 @@ export function chartScale({ start, end }: ChartRange, dayWidth: number, languag
   const shortMonth = formatted({ month: 'short' });
   const byMonth = () => cells(month, [formatted({ year: 'numeric', month: 'short' }), shortMonth], TOP_PADDING);
   const width = days.length * dayWidth;
-  const shading = dayWidth < WEEKS_FROM ? [] : daysOffRanges(days, dayWidth);
+  const shading = dayWidth < WEEKS_FROM ? [] : weekendRanges(days, dayWidth);
   if (dayWidth >= DAYS_FROM) {
-    const bottom = days.map((day, index): ScaleCell => {
-      const holiday = holidayOf(day);
-      return {
+    const bottom = days.map(
+      (day, index): ScaleCell => ({
         x: index * dayWidth,
         width: dayWidth,
         label: String(Number(day.slice(8))),
-        ...(isDayOff(day) && { nonWorking: true }),
-        ...(holiday && { holiday }),
-      };
-    });
+        ...(isWeekend(day) && { nonWorking: true }),
+      }),
+    );
     return { top: byMonth(), bottom, shading, width };
   }
   if (dayWidth >= WEEKS_FROM) {
@@ -169,10 +165,10 @@ export function todayX({ start, end }: ChartRange, dayWidth: number, today: stri
   return today >= start && today < end ? daysBetween(start, today) * dayWidth : null;
 }
 
-function daysOffRanges(days: readonly string[], dayWidth: number): ChartScale['shading'] {
+function weekendRanges(days: readonly string[], dayWidth: number): ChartScale['shading'] {
   const ranges: ChartScale['shading'] = [];
   for (const [index, day] of days.entries()) {
-    if (!isDayOff(day)) continue;
+    if (!isWeekend(day)) continue;
     const last = ranges.at(-1);
     if (last && last.x + last.width === index * dayWidth) last.width += dayWidth;
     else ranges.push({ x: index * dayWidth, width: dayWidth });

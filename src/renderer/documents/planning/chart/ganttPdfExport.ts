@@ -2,7 +2,6 @@
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import { withProjectName } from '../../../../shared/files/fileNames.ts';
 import { addDaysToKey, daysBetween } from '../../../../shared/pages/planning/planningDates.ts';
-import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { typefaceStyles } from '../../../board/frames/pageStyles.ts';
@@ -18,11 +17,9 @@ import {
   textWidth,
   withoutMistypedYears,
 } from './chartLayout.ts';
-import { linkPath } from './linkPath.ts';
 
 export interface GanttSheetInput {
   tasks: readonly PlanningTask[];
-  links?: readonly PlanningLink[];
   boardName?: string;
   t: Translate;
   language?: string;
@@ -47,8 +44,6 @@ export interface SheetLayout extends ChartScale {
   labels: number;
   /** Long charts continue on further pages. */
   rowsPerPage: number;
-  /** SVG paths. Their origin is the first row of the first page. */
-  links: readonly string[];
   paper: 'A4' | 'A3';
   zoom: number;
 }
@@ -78,12 +73,11 @@ const MAX_DAY = 64;
 
 export async function buildGanttPdfSheet({
   tasks,
-  links = [],
   boardName = '',
   t,
   language = 'ko',
 }: GanttSheetInput): Promise<GanttSheet> {
-  const layout = layOutSheet(tasks, links, language);
+  const layout = layOutSheet(tasks, language);
   if (!('rows' in layout)) return { ok: false, ...layout };
   const title = [boardName.trim(), t('canvas:planning.gantt')].filter(Boolean).join(' ');
   const labels = Object.fromEntries(LABELS.map((key) => [key, t(`canvas:planning.ganttColumns.${key}`)])) as Labels;
@@ -93,7 +87,7 @@ export async function buildGanttPdfSheet({
   return { ok: true, html, title, defaultName };
 }
 
-function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLink[], language: string) {
+function layOutSheet(tasks: readonly PlanningTask[], language: string) {
   const rows = chartRows(tasks);
   if (!rows.length) return { error: 'gantt_empty', max: MAX_ROWS } as const;
   if (rows.length > MAX_ROWS) return { error: 'gantt_too_many_rows', max: MAX_ROWS } as const;
@@ -104,7 +98,7 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
       .map((span) => span.end)
       .toSorted()
       .at(-1) ?? '';
-  // Leave space for the diamond of a milestone and for the end of a dependency.
+  // Leave space for the diamond of a milestone.
   const range = withoutMistypedYears({ start: addDaysToKey(start, -1), end: addDaysToKey(end, 1) });
   const paper = rows.length > A4_ROWS ? 'A3' : 'A4';
   const rowsPerPage = Math.ceil(rows.length / Math.ceil(rows.length / A3_ROWS));
@@ -126,7 +120,6 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
     const { start: first, end: after } = taskDays(row.task);
     return { ...row, ...barWithin(scale.width, barOf(row.task, range, dayWidth)), days: shortPeriod(first, after) };
   });
-  const bars = new Map(placed.map(({ task, x, width }, index) => [task.id, { x, width, y: (index + 0.5) * ROW }]));
   const layout: SheetLayout = {
     ...scale,
     period: formatGanttPeriod(localDay(start), localDay(end), { language }),
@@ -134,10 +127,6 @@ function layOutSheet(tasks: readonly PlanningTask[], links: readonly PlanningLin
     labels,
     rows: placed,
     rowsPerPage,
-    links: links.flatMap((link) => {
-      const [source, target] = [bars.get(link.source), bars.get(link.target)];
-      return source && target ? [`${linkPath(source, target)}M${target.x} ${target.y}l-5 -3v6z`] : [];
-    }),
     paper,
     zoom: Math.min(zoom, page.width / (labels + scale.width)),
   };
@@ -171,20 +160,11 @@ export function renderGanttSheetHtml(
   let pages = '';
   for (let first = 0; first < rows.length; first += rowsPerPage) {
     const shown = rows.slice(first, first + rowsPerPage);
-    const bars = renderLinks(layout, first, shown.length) + renderBars(shown);
-    pages += `<header class="gp-head">${heading}</header><section class="gp-chart">${renderLabels(shown, labels)}<div class="gp-timeline">${timeline}<div class="gp-rows">${bars}</div></div></section>`;
+    pages += `<header class="gp-head">${heading}</header><section class="gp-chart">${renderLabels(shown, labels)}<div class="gp-timeline">${timeline}<div class="gp-rows">${renderBars(shown)}</div></div></section>`;
   }
   return `<!doctype html><html lang="${language === 'ko' ? 'ko' : 'en'}" data-theme="light"><head><meta charset="utf-8"><title>${name}</title><style>${fontFaceCss}
 ${tokens}
 ${sheetCss(layout)}</style></head><body><main class="gp-sheet">${pages}</main></body></html>`;
-}
-
-/** A dependency between two pages continues on the next one. */
-function renderLinks({ links, width }: SheetLayout, firstRow: number, count: number): string {
-  if (!links.length) return '';
-  const paths = links.map((path) => `<path d="${path}"/>`).join('');
-  const height = count * ROW;
-  return `<svg width="${width}" height="${height}" viewBox="0 ${firstRow * ROW} ${width} ${height}">${paths}</svg>`;
 }
 
 function renderBars(rows: readonly SheetRow[]): string {
@@ -288,8 +268,6 @@ body{margin:0;color:var(--sorn-ink);font:400 11px/1.4 var(--sorn-font);print-col
 .gp-line{width:1px;background:var(--sorn-surface-raised)}
 .gp-line-strong{background:var(--sorn-outline)}
 .gp-rows{position:relative;overflow-y:clip}
-.gp-rows svg{position:absolute;top:0;left:0;overflow:visible}
-.gp-rows path{fill:none;stroke:var(--sorn-ink-faint)}
 .gp-row{position:relative;height:${ROW}px;border-bottom:1px solid var(--sorn-hairline)}
 .gp-bar{position:absolute;top:4px;height:13px;overflow:hidden;border-radius:3px;background:color-mix(in srgb,var(--bar) 50%,white)}
 .gp-bar i{display:block;height:100%;background:var(--bar)}

@@ -10,7 +10,7 @@ const task = createQuickTask({ text: 'Tiles', start: new Date('2027-03-10T12:00'
 
 function Chart({ onMove }: { onMove: () => void }) {
   const scroller = useRef<HTMLDivElement>(null);
-  const options = { tasks: [task], links: [], dayWidth: DAY_WIDTH, scroller, onMove, onLink() {} };
+  const options = { tasks: [task], dayWidth: DAY_WIDTH, scroller, onMove };
   const { begin, move, end } = useBarDrag(options);
   return (
     <div ref={scroller} onPointerMove={move} onPointerUp={end}>

@@ -1,20 +1,17 @@
 import { type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { addDaysToKey } from '../../../../shared/pages/planning/planningDates.ts';
-import type { PlanningLink } from '../../../../shared/pages/planning/planningLinks.ts';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
-import { rescheduleTask, taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
+import { rescheduleTask, taskDays, withGroupDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { edgePull } from '../../../board/gestures/edgePull.ts';
 import { CLICK_DISTANCE } from '../../../board/gestures/gesture.ts';
 
-export type BarDragMode = 'move' | 'start' | 'end' | 'link';
+export type BarDragMode = 'move' | 'start' | 'end';
 
 interface BarDragOptions {
   tasks: readonly PlanningTask[];
-  links: readonly PlanningLink[];
   dayWidth: number;
   scroller: RefObject<HTMLElement | null>;
   onMove: (taskId: string, wanted: { start?: string; days?: number }) => void;
-  onLink: (source: string, target: string) => void;
 }
 
 interface BarDrag {
@@ -30,8 +27,8 @@ interface BarDrag {
 const SCROLL_STEP = 12;
 const SCROLL_EVERY_MS = 16;
 
-/** Moves and resizes bars and creates dependencies by dragging. Shows a preview of the result during the drag. */
-export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }: BarDragOptions) {
+/** Moves and resizes bars by dragging. Shows a preview of the result during the drag. */
+export function useBarDrag({ tasks, dayWidth, scroller, onMove }: BarDragOptions) {
   const [drag, setDrag] = useState<BarDrag | null>(null);
   const pressed = useRef({ x: 0, y: 0 });
   /** Null until the pointer has moved. */
@@ -78,10 +75,9 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
 
   const wanted = drag && wantedOf(drag, tasks, dayWidth);
   const [taskId, start, days] = [drag?.taskId, wanted?.start, wanted?.days];
-  // Most movements don't reach another day, and moving a long chain of tasks takes longer than a frame.
   const shownTasks = useMemo(
-    () => (taskId && (start || days) ? rescheduleTask(tasks, links, taskId, { start, days }) : tasks),
-    [tasks, links, taskId, start, days],
+    () => (taskId && (start || days) ? withGroupDays(rescheduleTask(tasks, taskId, { start, days })) : tasks),
+    [tasks, taskId, start, days],
   );
   return {
     drag: drag?.hasMoved ? drag : null,
@@ -107,11 +103,7 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
       if (!drag) return;
       setDrag(null);
       if (event.type === 'pointercancel') return;
-      if (wanted) return onMove(drag.taskId, wanted);
-      if (drag.mode !== 'link') return;
-      const under = document.elementFromPoint(event.clientX, event.clientY)?.closest<HTMLElement>('[data-task]');
-      const target = under?.dataset.task;
-      if (target && target !== drag.taskId) onLink(drag.taskId, target);
+      if (wanted) onMove(drag.taskId, wanted);
     },
   };
 }
@@ -120,7 +112,7 @@ export function useBarDrag({ tasks, links, dayWidth, scroller, onMove, onLink }:
 function wantedOf({ taskId, mode, by }: BarDrag, tasks: readonly PlanningTask[], dayWidth: number) {
   const task = tasks.find(({ id }) => id === taskId);
   const moved = Math.round(by.x / dayWidth);
-  if (!task || mode === 'link' || moved === 0) return null;
+  if (!task || moved === 0) return null;
   const { start, days } = taskDays(task);
   if (mode === 'move') return { start: addDaysToKey(start, moved) };
   if (mode === 'end') return days + moved < 1 ? { days: 1 } : { days: days + moved };
