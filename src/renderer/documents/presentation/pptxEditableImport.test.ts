@@ -134,14 +134,6 @@ test('keeps run styles, writes bullets into the text and draws arrowheads', () =
   expect(arrowhead).toMatchObject({ fill: '#FF0000', stroke: null, sornLabelOf: line?.id });
 });
 
-test('keeps the space between the paragraphs of a list', () => {
-  const paragraph = '<a:pPr><a:spcBef><a:spcPts val="900"/></a:spcBef></a:pPr>';
-  const text = ['Oak', 'Pine'].map((word) => paragraphXml(word, { run: 'sz="1800"', paragraph })).join('');
-  const [list] = only(objectsOf(shapeXml({ place: [0, 0, EMU, EMU], text })), 'textbox', 'i-text');
-  // The canvas multiplies the space by the line height.
-  expect(list?.sornParagraphSpaces?.map((space) => space * list.lineHeight)).toEqual([0, expect.closeTo(0.5)]);
-});
-
 test('keeps the holes of an icon, but not where two paths overlap', () => {
   const square = (start: number, size: number) => {
     const point = (x: number, y: number) => `<a:pt x="${start + x * size}" y="${start + y * size}"/>`;
@@ -342,7 +334,7 @@ test('replaces tabs with spaces up to the next tab stop', () => {
   expect(estimateTextWidth(first, 1)).toBeCloseTo(estimateTextWidth(second, 1), 0);
 });
 
-test('keeps the alignment of each paragraph and the size of bullets', () => {
+test('keeps the alignment of the first paragraph and the size of bullets', () => {
   const paragraph = (text: string, align: string, bullet = '') =>
     paragraphXml(text, { run: 'sz="2000"', paragraph: `<a:pPr algn="${align}">${bullet}</a:pPr>` });
   const textOf = (...paragraphs: string[]) => {
@@ -351,11 +343,9 @@ test('keeps the alignment of each paragraph and the size of bullets', () => {
   };
   const small = '<a:buSzPct val="50000"/><a:buChar char="■"/>';
   const mixed = textOf(paragraph('Title', 'ctr'), paragraph('oak', 'l', small), paragraph('pine', 'just'));
-  expect(mixed).toMatchObject({ textAlign: 'center', sornTextAligns: ['center', 'left', 'left'] });
+  expect(mixed).toMatchObject({ textAlign: 'center' });
   expect(mixed?.styles).toEqual([{ start: 5, end: 6, style: { fontSize: rounded((mixed?.fontSize ?? 0) / 2) } }]);
-  const justified = textOf(paragraph('oak', 'just'), paragraph('pine', 'just'));
-  expect(justified).toMatchObject({ textAlign: 'justify-left' });
-  expect(justified).not.toHaveProperty('sornTextAligns');
+  expect(textOf(paragraph('oak', 'just'))).toMatchObject({ textAlign: 'justify-left' });
 });
 
 test('keeps the outline of letters, without which white ones would be invisible', () => {

@@ -77,8 +77,6 @@ const markup: English<typeof korean> = {
     saveFailed: 'Couldn’t save your changes.',
     cardsLeftOut: 'Some items can’t be pasted on slides, so they were left out.',
     tableAsText: 'The table has too many cells for a slide, so it was pasted as text.',
-    cutOff:
-      'This is too long for one page. The end is outside the page and won’t appear in PDFs. Split it across several pages.',
     ungroupable:
       'Dimensions, tables and review comments can’t be grouped. To move everything together, select it all and drag it.',
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',

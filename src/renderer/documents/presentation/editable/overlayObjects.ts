@@ -90,10 +90,6 @@ export interface OverlayText extends PlacedObject, OverlayTextStyle {
   width?: number;
   /** The last line of a "justify-left" paragraph is not stretched. */
   textAlign: 'left' | 'center' | 'right' | 'justify-left';
-  /** The alignment of each line of the text, if they differ. */
-  sornTextAligns?: string[];
-  /** The space above each line of the text, in multiples of the font size. It is 0 except for the first of a paragraph. */
-  sornParagraphSpaces?: number[];
   lineHeight: number;
   /** In thousandths of the font size. */
   charSpacing: number;

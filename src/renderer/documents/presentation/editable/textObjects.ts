@@ -3,7 +3,7 @@ import { SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDr
 import { visibleCharacters } from '../../../../shared/records/texts.ts';
 import { presetGeometry } from '../geometry/presetGeometry.ts';
 import type { ShapeElement } from '../model/elements.ts';
-import type { TextAlign, TextBody, TextParagraph, TextRun } from '../model/text.ts';
+import type { TextBody, TextParagraph, TextRun } from '../model/text.ts';
 import { hasEastAsianScript } from '../text/scripts.ts';
 import { bulletTexts } from './bulletTexts.ts';
 import type { OverlayText, OverlayTextStyle, TextStyleRange } from './overlayObjects.ts';
@@ -30,10 +30,6 @@ interface StyledText {
   text: string;
   styleKeys: number[];
   styles: OverlayTextStyle[];
-  /** Of each line in `text`. */
-  aligns: TextAlign[];
-  /** The index of the first line of each paragraph. */
-  paragraphLines: number[];
 }
 
 type TextFrame = ReturnType<typeof textFrame>;
@@ -66,7 +62,7 @@ function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<Overl
   const styled = styleText(body, scale);
   const main = mainStyle(styled);
   const fontSize = main.fontSize;
-  const { align, ...aligns } = alignments(styled);
+  const align = alignmentOf(body);
   const spacing = body.paragraphs[0]?.runs[0]?.letterSpacing ?? 0;
   const height = lineHeight(body, fontSize, scale);
   const isWrapped = body.wrap && frame.width > fontSize;
@@ -87,9 +83,7 @@ function textObject(body: TextBody, frame: TextFrame, scale: number): Omit<Overl
     text: styled.text,
     ...main,
     textAlign: align,
-    ...aligns,
     lineHeight: rounded(height),
-    ...paragraphSpaces(body, styled, { lineSize: fontSize * height, fontSize, scale }),
     charSpacing: Math.round((spacing * POINT * scale * 1000) / fontSize),
     splitByGrapheme: breaksAnywhere(styled.text),
     styles: textStyleRanges(styled.text, styled.styleKeys, new Map(styled.styles.entries()), main),
@@ -158,8 +152,6 @@ function styleText(body: TextBody, scale: number): StyledText {
   const styles: OverlayTextStyle[] = [];
   const knownKeys = new Map<string, number>();
   const styleKeys: number[] = [];
-  const aligns: TextAlign[] = [];
-  const paragraphLines: number[] = [];
   const bullets = bulletTexts(body.paragraphs);
   let text = '';
   const add = (piece: string, style: OverlayTextStyle) => {
@@ -172,7 +164,6 @@ function styleText(body: TextBody, scale: number): StyledText {
   for (const [index, paragraph] of body.paragraphs.entries()) {
     const [first] = paragraph.runs;
     if (index > 0) add('\n', runStyle(first, body, scale));
-    paragraphLines.push(aligns.length);
     const lead = first ? paragraphLead(paragraph, bullets[index] ?? '', first) : '';
     for (const piece of lead.split(/(\u00a0+)/).filter(Boolean)) {
       const style = { ...runStyle(first, body, scale), underline: false };
@@ -187,28 +178,19 @@ function styleText(body: TextBody, scale: number): StyledText {
       for (const piece of piecesByFont(shown, run))
         add(piece.text, runStyle({ ...run, fontFamily: piece.family }, body, scale));
     }
-    while (aligns.length < text.split('\n').length) aligns.push(paragraph.align ?? 'left');
   }
-  return { text, styleKeys, styles, aligns, paragraphLines };
+  return { text, styleKeys, styles };
 }
 
-/** Lists the alignments only if they differ. Then, a justified paragraph becomes a left-aligned one. */
-function alignments({
-  text,
-  aligns,
-}: StyledText): { align: OverlayText['textAlign'] } & Pick<OverlayText, 'sornTextAligns'> {
-  const lines = text.split('\n');
-  const [align = 'left', ...others] = new Set(aligns.filter((_, index) => lines[index]));
+/** A text on a page has one alignment, which is that of its first paragraph. */
+function alignmentOf({ paragraphs }: TextBody): OverlayText['textAlign'] {
+  const { align = 'left' } = paragraphs.find(({ runs }) => runs.some(({ text }) => text)) ?? {};
   // The canvas would also stretch the last line of a "justify" paragraph.
-  if (others.length === 0) return { align: align === 'justify' ? 'justify-left' : align };
-  const plain = aligns.map((each) => (each === 'justify' ? 'left' : each));
-  const first = align === 'justify' ? 'left' : align;
-  return { align: first, ...(new Set(plain).size > 1 && { sornTextAligns: plain }) };
+  return align === 'justify' ? 'justify-left' : align;
 }
 
 /**
- * Drawing pages don't store indents, so no-break spaces replace them. The canvas aligns the following lines of the
- * paragraph with the text after them.
+ * Drawing pages don't store indents, so no-break spaces replace them.
  */
 function paragraphLead(paragraph: TextParagraph, bullet: string, run: TextRun): string {
   const { marL = 0, indent = 0 } = paragraph;
@@ -298,22 +280,6 @@ function lineHeight({ paragraphs, lnSpcReduction = 0 }: TextBody, fontSize: numb
   const percent = (first?.lineHeight ?? 100) / 100 - lnSpcReduction;
   const line = first?.lineExact ? first.lineExact * POINT * scale : percent * SLIDE_LINE * fontSize;
   return Math.max(0.5, line / (fontSize * PAGE_LINE));
-}
-
-/** `lineSize` is the font size including the line height, which the canvas also applies to the spaces. */
-function paragraphSpaces(
-  { paragraphs, fontScale = 1 }: TextBody,
-  { aligns, paragraphLines }: StyledText,
-  { lineSize, fontSize, scale }: { lineSize: number; fontSize: number; scale: number },
-): Pick<OverlayText, 'sornParagraphSpaces'> {
-  const spaces = aligns.map(() => 0);
-  for (const [index, paragraph] of paragraphs.slice(1).entries()) {
-    const share = (paragraph.spaceBeforePct ?? 0) + (paragraphs[index]?.spaceAfterPct ?? 0);
-    const exact = (paragraph.spaceBefore ?? 0) + (paragraphs[index]?.spaceAfter ?? 0);
-    const space = (share / 100) * SLIDE_LINE * fontSize + exact * POINT * scale * fontScale;
-    spaces[paragraphLines[index + 1] ?? 0] = rounded(space / lineSize);
-  }
-  return spaces.some((space) => space !== 0) ? { sornParagraphSpaces: spaces } : {};
 }
 
 /** Line breaks don't count in the positions of the ranges. */

@@ -2,9 +2,10 @@
 import { Control, type FabricObject, Group, InteractiveFabricObject, IText, Point, Textbox } from 'fabric';
 import { changedBubble } from '../objects/bubble.ts';
 import { isLineObject, lineControls, lineKindOf } from '../objects/lines.ts';
-import { tableBorderControl } from './tableBorders.ts';
+import { CLICK_REACH } from './hitTest.ts';
 
 const ACCENT = '#4f7fe8';
+const HOLLOW_TOOLS = /^(?:pen|review-cloud|review-callout|speech-bubble|measure-)/;
 
 export function setControlLook(): void {
   InteractiveFabricObject.ownDefaults = {
@@ -25,18 +26,20 @@ export function isLocked(object: FabricObject): boolean {
 
 export function applyControls(object: FabricObject): void {
   object.set(lockInteractionProps(object));
+  // Their boxes would catch the clicks on everything inside, or be as thin as the line.
+  if (isLineObject(object) || HOLLOW_TOOLS.test(object.sornTool ?? '')) {
+    object.set({ perPixelTargetFind: true, padding: CLICK_REACH });
+  }
   if (isLineObject(object)) {
     const { start, end, control } = lineControls();
     object.controls = { start, end, ...(lineKindOf(object) === 'arc' && { control }) } as Record<string, Control>;
     object.hasBorders = false;
   }
   // The handles at the sides would distort figures and letters. Only those of a text box change its width instead.
-  if (object.stampType || object instanceof IText) {
+  if (object.stampType || object.sornTable || object instanceof IText) {
     const changesWidth = object instanceof Textbox;
     object.setControlsVisibility({ ml: changesWidth, mr: changesWidth, mt: false, mb: false });
   }
-  // The last controls come first, so that the handles at the sides stay usable.
-  if (object.sornTable) object.controls = { sornTableBorder: tableBorderControl(), ...object.controls };
   if (isBubble(object)) object.controls = { sornCalloutAnchor: anchorControl() };
 }
 

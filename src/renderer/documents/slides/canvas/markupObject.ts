@@ -78,12 +78,6 @@ export interface MarkupFields {
   sornArrow?: { start: XY; end: XY };
   sornLine?: { start: XY; end: XY };
   sornArc?: { start: XY; control: XY; end: XY };
-  /** True until the user sets the width of a text. See `widenText`. */
-  sornAutoWidth?: boolean | undefined;
-  /** The alignment of each paragraph, if they differ. */
-  sornTextAligns?: readonly string[] | undefined;
-  /** The space above each paragraph of an imported text, in multiples of the font size. */
-  sornParagraphSpaces?: readonly number[];
   /** Fields that the canvas does not use, such as the text layer of an imported page. */
   sornExtra?: LooseRecord;
   /** The stored form of an object that this version of the program cannot draw. It is stored again unchanged. */
@@ -124,9 +118,6 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornArrow',
   'sornLine',
   'sornArc',
-  'sornAutoWidth',
-  'sornTextAligns',
-  'sornParagraphSpaces',
   'sornExtra',
   'sornKept',
 ];

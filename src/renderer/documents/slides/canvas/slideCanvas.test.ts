@@ -3,7 +3,7 @@ import {
   FabricImage,
   type FabricObject,
   FabricText,
-  Group,
+  type Group,
   type IText,
   Path,
   Point,
@@ -12,14 +12,12 @@ import {
   type XY,
 } from 'fabric';
 import { expect, test, vi } from 'vitest';
-import { createTable } from '../../../../shared/board/table/tableModel.ts';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { changeLook, selectionRecordOf } from '../editor/selectionRecord.ts';
 import { changedBubble, createBubble } from '../objects/bubble.ts';
 import { createLineObject } from '../objects/lines.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
-import { createTableObject } from '../objects/table.ts';
 import type { MeasureMark } from './markupObject.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
 import { type MediaAddress, storedObject } from './storedObjects.ts';
@@ -84,74 +82,20 @@ test('selects marks with a frame that starts on the plan, without the plan and t
     rect('plan', 0, 600, 'region'),
     rect('room', 10, 300, 'region'),
     rect('mark', 100, 20),
-    rect('tint', 130, 10, 'region'),
     rect('far mark', 400, 20),
   ];
   await surface.show({ ...pageOf({}), own });
   surface.view.set({ zoom: 1, panX: 0, panY: 0 });
   const { canvas } = surface;
-  const drag = (from: number, to: number, shiftKey = false) => {
-    const event = (name: string, at: number) => new MouseEvent(name, { clientX: at, clientY: at, shiftKey });
+  const drag = (from: number, to: number) => {
+    const event = (name: string, at: number) => new MouseEvent(name, { clientX: at, clientY: at });
     canvas.__onMouseDown(event('mousedown', from));
     if (from !== to) canvas.__onMouseMove(event('mousemove', to));
     canvas.__onMouseUp(event('mouseup', to));
     return surface.selected().map(({ id }) => id);
   };
-  expect(drag(50, 200)).toEqual(['mark', 'tint']);
-  expect(drag(350, 500, true)).toEqual(['mark', 'tint', 'far mark']);
+  expect(drag(50, 450)).toEqual(['mark', 'far mark']);
   expect(drag(50, 50)).toEqual(['room']);
-  canvas.__onMouseDown(new MouseEvent('mousedown', { clientX: 50, clientY: 50 }));
-  canvas.__onMouseDown(new MouseEvent('mousedown', { clientX: 50, clientY: 50, button: 2 }));
-  expect(drag(50, 50), 'after a right click during a drag').toEqual(['room']);
-});
-
-test('a click on the plan clears the selection, and only the next one selects the plan', async () => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({}), own: [] });
-  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
-  const plan = new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' });
-  const mark = new Rect({ id: 'mark', left: 100, top: 100, width: 20, height: 20 });
-  surface.add(plan, mark);
-  surface.select([mark]);
-  const click = () => clickAt(surface, 300);
-  expect([click(), click()]).toEqual([[], ['plan']]);
-});
-
-test('a click inside of an empty frame on a plan selects the group of the frame', async () => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({}), own: [] });
-  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
-  const frame = new Rect({ left: 300, top: 300, width: 100, height: 100, fill: 'transparent', stroke: '#000' });
-  surface.add(
-    new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' }),
-    frame,
-  );
-  surface.canvas.remove(frame);
-  surface.add(new Group([frame], { id: 'group' }));
-  expect(clickAt(surface, 300)).toEqual(['group']);
-});
-
-/** Returns the ids of the selected objects after the click. */
-function clickAt({ canvas, selected }: ReturnType<typeof createSurface>, at: number, shiftKey = false) {
-  const place = { clientX: at, clientY: at, shiftKey };
-  canvas.__onMouseDown(new MouseEvent('mousedown', place));
-  canvas.__onMouseUp(new MouseEvent('mouseup', place));
-  return selected().map(({ id }) => id);
-}
-
-test('clicks with Shift add and remove the plan and the marks on it', async () => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({}), own: [] });
-  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
-  const markAt = (place: number) => new Rect({ id: `mark ${place}`, left: place, top: place, width: 20, height: 20 });
-  surface.add(new Rect({ id: 'plan', left: 400, top: 300, width: 800, height: 600, sornDrawingMediaId: 'plan' }));
-  surface.add(markAt(50), markAt(100), markAt(150));
-  surface.select(surface.ownObjects().slice(0, 2));
-  expect(clickAt(surface, 100, true)).toEqual(['plan', 'mark 50', 'mark 100']);
-  expect(clickAt(surface, 50, true)).toEqual(['plan', 'mark 100']);
-  expect(clickAt(surface, 150, true)).toEqual(['plan', 'mark 100', 'mark 150']);
-  expect(clickAt(surface, 125, true)).toEqual(['mark 100', 'mark 150']);
-  expect(clickAt(surface, 125, true).toSorted()).toEqual(['mark 100', 'mark 150', 'plan']);
 });
 
 test.each([
@@ -193,35 +137,26 @@ const DIAGONAL = {
 } as const;
 
 test.each([
-  [
-    'separate items',
-    () => new Group([20, 400].map((left) => new Rect({ left, top: left, width: 9, height: 9 }))),
-    false,
-  ],
-  ['a diagonal stroke', () => new Path('M 0 0 L 400 400', { sornTool: 'pen', fill: null, stroke: 'red' }), false],
-  ['a diagonal length', () => createMeasure(DIAGONAL, WORDS), false],
-  ['an empty shape', () => new Rect({ left: 200, top: 200, width: 400, height: 400, fill: null, stroke: 'red' }), true],
-])('a click into the space of %s finds them: %s', (_case, create, isSelected) => {
+  ['a diagonal stroke', () => new Path('M 0 0 L 400 400', { sornTool: 'pen', fill: null, stroke: 'red' })],
+  ['a diagonal length', () => createMeasure(DIAGONAL, WORDS)],
+])('%s only catches the clicks near it', (_case, create) => {
   const surface = createSurface();
   surface.view.set({ zoom: 1, panX: 0, panY: 0 });
   const object = create();
   surface.add(object);
-  const { target } = surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(100, 300));
-  expect(target === object).toBe(isSelected);
-  const corner = new Point(isSelected ? 0 : 22, isSelected ? 200 : 22);
-  object.set({ sornLocked: true });
-  expect(surface.canvas.searchPossibleTargets([object], corner).target, 'to unlock it').toBe(object);
+  const targetAt = (x: number, y: number) =>
+    surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(x, y)).target;
+  expect([targetAt(100, 300), targetAt(103, 100)]).toEqual([undefined, object]);
 });
 
-test('a click close to a horizontal line selects it, but a click beside an image does not select that', () => {
+test('a click close to a horizontal line selects it', () => {
   const surface = createSurface();
   surface.view.set({ zoom: 1, panX: 0, panY: 0 });
   const style = { color: '#E5484D', strokeWidth: 2, opacity: 1, dash: 'solid' } as const;
   const line = createLineObject('line', { x: 20, y: 50 }, { x: 200, y: 50 }, style);
-  const image = new Rect({ left: 110, top: 100, width: 180, height: 20, sornDrawingMediaId: 'sofa' });
-  surface.add(line, image);
+  surface.add(line);
   const targetAt = (y: number) => surface.canvas.searchPossibleTargets(surface.ownObjects(), new Point(100, y)).target;
-  expect([45, 55, 65, 87, 95].map(targetAt)).toEqual([line, line, undefined, undefined, image]);
+  expect([45, 55, 65].map(targetAt)).toEqual([line, line, undefined]);
 });
 
 test.each(['review-pin', 'review-stamp', 'review-cloud'])(
@@ -312,18 +247,6 @@ test('keeps lines, arrows and bubbles in place when the color of several selecte
   expect(colors()).toEqual(own);
 });
 
-test('moves several selected objects only by a drag that starts on one of them', async () => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({ id: 'page' }), own: [] });
-  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
-  const plan = (left: number) => new Rect({ left, top: 200, width: 200, height: 200, sornDrawingMediaId: 'plan' });
-  surface.add(plan(200), plan(600));
-  surface.select(surface.ownObjects());
-  const selection = surface.canvas.getActiveObject() as FabricObject;
-  const targetAt = (x: number) => surface.canvas.searchPossibleTargets([selection], new Point(x, 200)).target;
-  expect([targetAt(200), targetAt(400)]).toEqual([selection, undefined]);
-});
-
 test('keeps the length of a measure from an earlier version, which was scaled with its page and had no own scale', async () => {
   const surface = createSurface();
   const scale = 1684 / 2382;
@@ -338,24 +261,6 @@ test('keeps the length of a measure from an earlier version, which was scaled wi
   await surface.show({ ...page, own: JSON.parse(JSON.stringify(surface.storedObjects())) });
   changeLook(surface, surface.ownObjects(), { color: '#2F8F57' });
   expect(JSON.stringify(surface.storedObjects())).toContain('"12,000 mm"');
-});
-
-test('widens the columns of a table at its side handle without stretching its letters, as one undo step', async () => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({ id: 'page' }), own: [] });
-  surface.view.set({ zoom: 1, panX: 0, panY: 0 });
-  const table = createTableObject(createTable(1, 2), { width: 200, height: 60 });
-  surface.add(table);
-  surface.select([table]);
-  surface.commit();
-  const { canvas } = surface;
-  const event = (name: string, clientX: number) => new MouseEvent(name, { clientX, clientY: 30 });
-  canvas.__onMouseDown(event('mousedown', 201));
-  for (const x of [300, 402]) canvas.__onMouseMove(event('mousemove', x));
-  canvas.__onMouseUp(event('mouseup', 402));
-  expect(surface.ownObjects()).toMatchObject([{ scaleX: 1, scaleY: 1, width: 401, id: table.id }]);
-  await surface.undo();
-  expect(surface.ownObjects()).toMatchObject([{ width: 201, id: table.id }]);
 });
 
 test('accepts no typing in texts of the master page that are different on each page', async () => {

@@ -2,13 +2,10 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText, Textbox } from 'fabric';
-import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
-import type { Size } from '../../../../shared/board/model.ts';
+import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { boxOf, coveredShare, keepOnPage } from '../objects/geometry.ts';
 import {
   createLegend,
@@ -24,12 +21,11 @@ import {
   scaleOfMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
-import { resizedTable } from '../objects/table.ts';
 import { createArrivedPictures, isOutlineOfPicture } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
 import { applyControls, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
-import { attachHitTest } from './hitTest.ts';
+import { CLICK_REACH } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import { linkMarks } from './planMarks.ts';
@@ -54,7 +50,6 @@ import {
 import { createShapeLabels } from './shapeLabels.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
-import { tableWithMovedBorder } from './tableBorders.ts';
 import { attachUnderlays, isUnderlay } from './underlays.ts';
 import { createViewport } from './viewport.ts';
 
@@ -88,8 +83,6 @@ export interface CanvasPorts {
   onChange: () => void;
   /** Undo and redo have changed the background. */
   onBackground?: (background: DrawingBackground) => void;
-  /** Called if an object has become too large for the page, so that its end is outside. */
-  onCutOff?: () => void;
   onSelection: () => void;
   onView: () => void;
 }
@@ -143,9 +136,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   /** True if that text is not on the new page. */
   let isTextLost = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
-  attachHitTest(canvas, pageSize);
+  canvas.setTargetFindTolerance(CLICK_REACH);
   attachSnapping(canvas, pageSize);
-  attachUnderlays(canvas, pageSize, select);
+  attachUnderlays(canvas, pageSize);
 
   const ownObjects = () =>
     canvas
@@ -411,37 +404,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
-   * Call it after a text or its font size was changed. Until the user sets its width, the text grows to the edge of the page
-   * before it wraps.
-   */
-  function widenText(text: FabricObject): void {
-    if (!page || !(text instanceof Textbox) || !text.sornAutoWidth || text.angle !== 0) return;
-    const { width, scaleX } = text;
-    const room = (page.width - text.getPositionByOrigin('left', 'top').x) / scaleX;
-    if (room <= width) return;
-    text.set({ width: room });
-    text.set({ width: clampNumber(text.calcTextWidth() + 1, width, room) });
-  }
-
-  /**
-   * Call it after a text or table has grown, for example by a new row. PDFs don't contain what is outside of the page.
-   * `before` is the box that the object had.
-   */
-  function keepGrownOnPage(object: FabricObject, before: Rect): void {
-    if (!page || object.sornLabelOf) return;
-    const { width, height } = page;
-    object.setCoords();
-    const box = boxOf(object);
-    const isGrown = box.width > before.width + 1 || box.height > before.height + 1;
-    const fits = (size: Size) => size.width <= width && size.height <= height;
-    // The user already knows that an object is too large, and may have moved it to see its end. Others are beside the page
-    // on purpose.
-    if (!isGrown || !fits(before) || !overlaps({ x: 0, y: 0, width, height }, before)) return;
-    keepOnPage(object, page);
-    if (!fits(box)) ports.onCutOff?.();
-  }
-
-  /**
    * Changes the scale of the plan on which the user has drawn `line`, or close beside it, or that of the page if there is none.
    * Only the measures on this plan get new values, and those that have no scale yet.
    */
@@ -616,33 +578,21 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (hasRange || hadRange) ports.onSelection();
     hadRange = hasRange;
   });
-  // If the dragged object is replaced or loses the selection in here, the library ends the drag and sends this event again.
+  // If a measure on the dragged object is drawn again and loses the selection, the library sends this event again.
   let isEndingDrag = false;
-  canvas.on('object:modified', ({ target, action, transform, e }) => {
+  canvas.on('object:modified', () => {
     if (isEndingDrag) return;
     isEndingDrag = true;
     try {
-      const table = resizedTable(target, action) ?? (e && tableWithMovedBorder(transform, canvas.getScenePoint(e)));
-      if (table) {
-        // In narrower columns, texts need more lines.
-        keepGrownOnPage(table, boxOf(target));
-        replace(target, table);
-      }
-      if (action === 'resizing') target.set({ sornAutoWidth: undefined });
       commit();
     } finally {
       isEndingDrag = false;
     }
   });
-  let boxBeforeTyping: Rect | null = null;
-  canvas.on('text:editing:entered', ({ target }) => {
-    boxBeforeTyping = boxOf(target);
-  });
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
-  canvas.on('text:changed', ({ target }) => {
+  canvas.on('text:changed', () => {
     hasTyped = true;
-    widenText(target);
     ports.onChange();
   });
   canvas.on('text:editing:exited', ({ target }) => {
@@ -652,7 +602,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       // The library sends another event through this reference. Without it, the click or page turn that ended the
       // editing would fail.
       target.canvas = canvas;
-    } else if (boxBeforeTyping) keepGrownOnPage(target, boxBeforeTyping);
+    }
     commit();
     // An empty text may have been saved while it was open, for example with an earlier change.
     if (hasTyped || isEmpty) ports.onChange();
@@ -681,8 +631,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     commitArrived,
     focusOpenText,
     endTextEditing,
-    keepGrownOnPage,
-    widenText,
     suspendTextEditing,
     isTextSuspended: () => suspendedText !== null,
     /**

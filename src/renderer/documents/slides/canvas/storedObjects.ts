@@ -10,12 +10,9 @@ import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { createTableObject, TABLE_BORDER } from '../objects/table.ts';
 import { applyControls } from './controls.ts';
-import './directDrawing.ts';
 import { clipPathOf } from './imageMask.ts';
 import { type MarkupFields, newObjectId, unusedFieldsOf } from './markupObject.ts';
 import './smallerCopies.ts';
-import './textKeys.ts';
-import './textWrapping.ts';
 
 /** Returns a URL for the image, or null if its file cannot be read. */
 export type MediaAddress = (mediaId: string) => Promise<string | null>;

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { type FabricObject, IText, Point, Rect, type Textbox } from 'fabric';
+import { type FabricObject, IText, Point, Rect } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand';
 import { pause } from '../../../../shared/async/pause.ts';
@@ -11,11 +11,9 @@ import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { createScene } from '../../../board/canvas/scene.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import { createPin, newReviewMark } from '../objects/reviewMarks.ts';
-import { DEFAULT_STYLE } from '../objects/style.ts';
-import { createTableObject, TABLE_BORDER, tableEdges, withTextSize } from '../objects/table.ts';
+import { createTableObject, TABLE_BORDER, withTextSize } from '../objects/table.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import { CLOSED_SLIDES, type PageSource, type SlideState } from '../session/slideState.ts';
-import { createText } from '../tools/drawingTools.ts';
 import { type CopiedObjects, copiedObjects } from './clipboard.ts';
 import { createWorkspace, type Workspace, type WorkspacePorts } from './createWorkspace.ts';
 import { changeLook } from './selectionRecord.ts';
@@ -158,24 +156,6 @@ test('moves objects from larger slides onto the page', async () => {
   expect(surface.ownObjects()[0]?.getBoundingRect()).toMatchObject({ left: 700, top: 20 });
 });
 
-test.each([
-  ['below', 1, 50, false],
-  ['below, and moves them up if there is too little room,', 5, 400, false],
-  ['below, and warns that its end is outside of the page,', 100, 400, true],
-])('places a text %s the images that were pasted with it', async (_case, lines, top, isCutOff) => {
-  const onCutOff = vi.fn();
-  const { surface, insertText } = await openPage([], {}, { onCutOff });
-  const image = new Rect({ id: 'image', left: 200, top, width: 200, height: 80, originY: 'top' });
-  surface.add(image);
-  surface.select([image]);
-  const text = insertText('Oak floor\n'.repeat(lines), { above: [image] }).getBoundingRect();
-  const above = image.getBoundingRect();
-  expect(above.top).toBeGreaterThanOrEqual(0);
-  expect(text.top).toBeCloseTo(above.top + above.height);
-  expect(text.top + text.height > BLANK.height + 1).toBe(isCutOff);
-  expect(onCutOff).toHaveBeenCalledTimes(isCutOff ? 1 : 0);
-});
-
 test('pastes the same table again beside the first one', async () => {
   const { surface, insertTable } = await openPage([]);
   for (let count = 0; count < 3; count += 1) insertTable(createTable(2, 2));
@@ -193,107 +173,6 @@ test.each([
   const naturalWidth = columnWidths.reduce((sum, width) => sum + width * 120, 0);
   expect(table?.width).toBeCloseTo((naturalWidth * fontSize) / EMPTY_CELL.fontSize + TABLE_BORDER);
   expect(table?.getBoundingRect().width).toBeLessThan(BLANK.width);
-});
-
-test.each([
-  ['starts a long text near the top of the page, and makes it wider', 'text', 100, 1, 60, { width: 640 }],
-  ['makes a long table smaller, so that it fits on the page', 'table', 20, 0, 30, {}],
-  ['keeps the letters of a very long table readable, and starts it near the top', 'table', 100, 1, 60, { scaleY: 0.5 }],
-] as const)('%s', async (_case, kind, lines, warnings, top, look) => {
-  const onCutOff = vi.fn();
-  const { surface, insertText, insertTable } = await openPage([], {}, { onCutOff });
-  if (kind === 'text') insertText('Oak floor\n'.repeat(lines));
-  else insertTable(createTable(lines, 2));
-  const [object] = surface.ownObjects();
-  expect(object).toMatchObject(look);
-  expect(object?.getBoundingRect().top).toBeCloseTo(top);
-  expect(onCutOff).toHaveBeenCalledTimes(warnings);
-});
-
-test.each<[string, (workspace: Pick<Workspace, 'editor' | 'surface'>) => void]>([
-  ['a table with new rows', ({ editor }) => editor.changeTable({ action: 'insert-row' })],
-  ['a table with larger letters', ({ editor, surface }) => editor.changeTable(largerCells(surface))],
-  ['a text with new lines', ({ editor, surface }) => typeLines(editor, surface, 4)],
-  ['a text with larger letters', ({ surface }) => enlargeText(surface)],
-])('moves %s up while it fits on the page, and then warns once', async (kind, grow) => {
-  const onCutOff = vi.fn();
-  const { surface, editor } = await openPage([], {}, { onCutOff });
-  const object = kind.startsWith('a table')
-    ? createTableObject(withTextSize(createTable(2, 2), 20))
-    : createText('Oak floor', { left: 0, top: 0, width: 400 }, DEFAULT_STYLE);
-  object.setPositionByOrigin(new Point(100, BLANK.height), 'left', 'bottom');
-  surface.add(object);
-  surface.select([object]);
-  const box = () => surface.ownObjects()[0]?.getBoundingRect() ?? { top: 0, height: 0 };
-  const { height } = box();
-  grow({ editor, surface });
-  expect(box().height).toBeGreaterThan(height + 1);
-  expect(box().top + box().height).toBeCloseTo(BLANK.height);
-  expect(onCutOff).not.toHaveBeenCalled();
-  while (box().height <= BLANK.height) grow({ editor, surface });
-  grow({ editor, surface });
-  expect(box().top).toBeCloseTo(0);
-  expect(onCutOff).toHaveBeenCalledOnce();
-});
-
-test.each([
-  ['a column', [120, 20], [180, 20], [180, 120], [40, 40]],
-  ['a row', [60, 40], [60, 55], [120, 120], [55, 25]],
-] as const)('resizes %s of a table by dragging its border', async (_case, from, to, widths, heights) => {
-  const { surface } = await openPage([]);
-  surface.view.resize(BLANK);
-  surface.view.zoomTo(1);
-  surface.add(createTableObject(createTable(2, 2)));
-  surface.commit();
-  surface.select(surface.ownObjects());
-  const before = surface.storedObjects();
-  const { canvas } = surface;
-  const send = (target: EventTarget, type: string, place: readonly [number, number]) => {
-    const { x: clientX, y: clientY } = new Point(...place).transform(canvas.viewportTransform);
-    target.dispatchEvent(new MouseEvent(type, { clientX, clientY, buttons: 1, bubbles: true }));
-  };
-  send(canvas.upperCanvasEl, 'mousedown', from);
-  send(document, 'mousemove', to);
-  send(document, 'mouseup', to);
-  const [table] = surface.ownObjects();
-  const sizes = (edges: number[]) => edges.slice(1).map((edge, index) => Math.round(edge - (edges[index] ?? 0)));
-  const { columns, rows } = tableEdges(table as FabricObject);
-  expect([sizes(columns), sizes(rows)]).toEqual([widths, heights]);
-  expect(table?.getPositionByOrigin('left', 'top')).toMatchObject({ x: 0, y: 0 });
-  await surface.undo();
-  expect(surface.storedObjects()).toEqual(before);
-});
-
-test('leaves a growing table beside the page', async () => {
-  const { surface, editor } = await openPage([]);
-  const table = createTableObject(createTable(2, 2));
-  table.setPositionByOrigin(new Point(BLANK.width + 20, 100), 'left', 'top');
-  surface.add(table);
-  surface.select([table]);
-  editor.changeTable({ action: 'insert-row' });
-  expect(surface.ownObjects()[0]?.getBoundingRect().left).toBeCloseTo(BLANK.width + 20);
-});
-
-test('widens a text that is typed after a click up to the edge of the page, until the user sets its width', async () => {
-  const { surface, editor } = await openPage([]);
-  editor.chooseTool('text');
-  for (const name of ['mouse:down', 'mouse:up'] as const) {
-    surface.canvas.fire(name, { e: new MouseEvent('click'), scenePoint: { x: 50, y: 50 } } as never);
-  }
-  const [text] = surface.ownObjects() as [Textbox];
-  const type = (typed: string) => {
-    text.set({ text: text.text + typed });
-    surface.canvas.fire('text:changed', { target: text } as never);
-    return text.textLines.length;
-  };
-  while (text.calcTextWidth() < BLANK.width - 100) expect(type('Oak ')).toBe(1);
-  expect(type('Oak floor and linen curtains')).toBe(2);
-  expect(text.left + text.width).toBeLessThanOrEqual(BLANK.width);
-  text.set({ width: 200 });
-  surface.canvas.fire('object:modified', { target: text, action: 'resizing' } as never);
-  type('.');
-  expect(text.width).toBe(200);
-  text.exitEditing();
 });
 
 test('removes images and texts that were pasted together with one undo', async () => {
@@ -903,23 +782,6 @@ test('finds the saved objects of an imported page, which lack fields of the canv
   draw('door');
   expect(source.savedOverlay()).toEqual(saved);
 });
-
-function largerCells(surface: Workspace['surface']) {
-  const fontSize = surface.selected()[0]?.sornTable?.cells[0]?.fontSize ?? 0;
-  return { action: 'change-cells', payload: { fontSize: fontSize * 1.3 } } as const;
-}
-
-function enlargeText(surface: Workspace['surface']): void {
-  const [text] = surface.selected() as [Textbox];
-  changeLook(surface, [text], { text: { fontSize: text.fontSize * 1.3 } });
-}
-
-function typeLines(editor: Workspace['editor'], surface: Workspace['surface'], count: number): void {
-  const [text] = surface.selected() as [Textbox];
-  editor.editText(text);
-  text.set({ text: text.text + '\nOak floor'.repeat(count) });
-  text.exitEditing();
-}
 
 function draw(surface: Workspace['surface'], id: string): void {
   surface.add(new Rect({ id, width: 10, height: 10 }));

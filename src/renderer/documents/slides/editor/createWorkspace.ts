@@ -18,7 +18,7 @@ import { loadSlideFonts } from '../canvas/fonts.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
 import { composePageOverlay, overlayOf, pageTextsOf, unboundText, unlockedOverlay } from '../canvas/overlay.ts';
 import type { PlanLine } from '../canvas/planScale.ts';
-import { type CanvasPorts, createSlideCanvas } from '../canvas/slideCanvas.ts';
+import { createSlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects } from '../canvas/storedObjects.ts';
 import { boxOf, keepOnPage, moved, picturePlaces, shiftBesideOthers, shiftOntoPage } from '../objects/geometry.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
@@ -61,8 +61,6 @@ export interface WorkspacePorts extends Pick<EditorPorts, 'stampLabel' | 'author
   takeFiles?: (files: readonly File[]) => void;
   onFailure: (error: unknown) => void;
   onUngroupable?: CommandPorts['onUngroupable'];
-  /** Called if a text or table is too large for the page, so that its end is outside. */
-  onCutOff?: CanvasPorts['onCutOff'];
 }
 
 interface InsertOptions {
@@ -89,7 +87,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     mediaAddress: media.address,
     onChange: session.changed,
     onBackground: session.changeBackground,
-    onCutOff: () => ports.onCutOff?.(),
     onSelection: () => editor.refresh(),
     onView: () => editor.followView(),
   });
@@ -310,7 +307,6 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     selectAdded(surface, [...above, object]);
     // Adding a long text can take seconds.
     surface.commit(undoKey, Infinity);
-    if (isLong) ports.onCutOff?.();
     return object;
   }
 

@@ -5,13 +5,10 @@ import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
-import { alignText } from '../canvas/paragraphAligns.ts';
 import { isArrowhead } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
-import { isCaretInText, setTypingStyle, typingStyleOf } from '../canvas/typingStyle.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
-import { boxOf } from '../objects/geometry.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { createPin } from '../objects/reviewMarks.ts';
 import { BOLD, type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
@@ -22,7 +19,6 @@ export interface TextLook {
   bold: boolean;
   italic: boolean;
   underline: boolean;
-  /** Empty if the paragraphs have different alignments. */
   align: string;
 }
 
@@ -70,10 +66,7 @@ export interface LookChange {
   text?: Partial<TextLook>;
 }
 
-type TextStyle = Pick<
-  FabricText,
-  'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign' | 'sornTextAligns'
->;
+type TextStyle = Pick<FabricText, 'fontFamily' | 'fontSize' | 'fontWeight' | 'fontStyle' | 'underline' | 'textAlign'>;
 
 export function selectionRecordOf(objects: readonly FabricObject[]): SelectionRecord | null {
   const [object] = objects;
@@ -159,7 +152,7 @@ function textLookOf(text: TextStyle, scale: number): TextLook {
     bold: shown.every(HAS_STYLE.bold),
     italic: shown.every(HAS_STYLE.italic),
     underline: shown.every(HAS_STYLE.underline),
-    align: text.sornTextAligns ? '' : text.textAlign,
+    align: text.textAlign,
   };
 }
 
@@ -199,14 +192,9 @@ export function changeLook(surface: SlideCanvas, objects: readonly FabricObject[
   surface.commit([...objects.map(({ id }) => id), ...keys].join(' '));
 }
 
-/** For shortcuts. With a caret in an open text, this changes the style of the text that is typed next. */
+/** For shortcuts. */
 export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook): void {
   const objects = surface.selected();
-  const [text] = objects;
-  if (text instanceof IText && isCaretInText(text)) {
-    setTypingStyle(text, toggledStyle(typingStyleOf(text), style));
-    return;
-  }
   const look = selectionRecordOf(objects)?.text;
   if (look) changeLook(surface, objects, { text: { [style]: !look[style] } });
 }
@@ -235,10 +223,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   } else if (object.sornTool === 'review-pin' && color) {
     redrawPin(surface, object, object.sornReview, color);
   } else if (object instanceof FabricText) {
-    const before = boxOf(object);
     changeText(object, change);
-    surface.widenText(object);
-    surface.keepGrownOnPage(object, before);
   } else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
     const width = strokeWidth ?? object.strokeWidth;
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
@@ -280,7 +265,7 @@ function changeText(object: FabricText, { color, text }: LookChange): void {
     object.set(look);
     for (const key of Object.keys(look)) object.removeStyle(key as 'fill');
   }
-  if (text?.align) alignText(object, text.align);
+  if (text?.align) object.set({ textAlign: text.align as 'left' });
   object.initDimensions();
 }
 

@@ -24,7 +24,6 @@ import { isLetter } from '../../../board/keyboard/isEditableTarget.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
-import { boxOf } from '../objects/geometry.ts';
 import type { MarkupStyle } from '../objects/style.ts';
 import { changedTable, tableCellBoxes, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
@@ -343,7 +342,6 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     const state = applyTableCommand(withTextSize(before, fontSize), cells ?? WHOLE_TABLE, command);
     if (!state) return null;
     const next = changedTable(object, withTextSize(state.model, fontSize));
-    surface.keepGrownOnPage(next, boxOf(object));
     // The selection changes for a moment, which resets these.
     const { pausedCell } = store.getState();
     surface.replace(object, next);

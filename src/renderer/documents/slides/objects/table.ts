@@ -105,74 +105,17 @@ export function textColorOf({ textColor, backgroundColor }: TableCell): string {
   return textColor || readableTextColorOn(backgroundColor) || TEXT_COLOR;
 }
 
-/**
- * Returns a table that was resized at one side with wider columns or higher rows, and null for all other objects. Without
- * this, the side handles would stretch its letters. `action` is that of the canvas library.
- */
-export function resizedTable(table: FabricObject, action = ''): Group | null {
-  const { sornTable, width, height, scaleX, scaleY } = table;
-  if (!sornTable || !['scaleX', 'scaleY'].includes(action)) return null;
-  const scale = action === 'scaleX' ? scaleY : scaleX;
-  const rowHeights = action === 'scaleX' ? heightsWithoutText(table, sornTable) : sornTable.rowHeights;
-  const next = createTableObject(
-    { ...sornTable, rowHeights },
-    {
-      width: ((width - TABLE_BORDER) * scaleX) / scale,
-      height: ((height - TABLE_BORDER) * scaleY * sumOf(rowHeights)) / sumOf(sornTable.rowHeights) / scale,
-    },
-  );
-  placeLike(next, table);
-  next.set({ scaleX: scale, scaleY: scale });
-  return next;
-}
-
 /** Draws a table again after some of its rows or columns have changed. The others keep their sizes. */
 export function changedTable(previous: FabricObject, table: TableModel): Group {
-  const { columnWidths = [], rowHeights: before = [] } = previous.sornTable ?? {};
-  const rowHeights = heightsWithoutText(previous, table);
-  const next = createTableObject(
-    { ...table, rowHeights },
-    {
-      width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
-      height: ((previous.height - TABLE_BORDER) * sumOf(rowHeights)) / sumOf(before),
-    },
-  );
-  placeLike(next, previous);
-  return next;
-}
-
-/**
- * Returns the row heights of the changed table without the room that rows have only for their text. Otherwise, they would stay
- * high after the text was shortened or its column widened. These rows get the height of the others, or that of a new table.
- */
-function heightsWithoutText(previous: FabricObject, { rowHeights }: TableModel): number[] {
-  const before = previous.sornTable?.rowHeights ?? [];
-  if (!(previous instanceof Group) || before.length !== rowHeights.length) return rowHeights;
-  const { rows } = tableEdges(previous);
-  const texts = previous.getObjects().filter((object) => object instanceof Textbox);
-  const isFitted = (row: number) => {
-    const [top = 0, bottom = 0] = rows.slice(row);
-    return texts.some((text) => {
-      const { y } = text.getRelativeCenterPoint();
-      const needed = text.height + text.fontSize * PADDING;
-      return y > top && y < bottom && Math.abs(needed - (bottom - top)) < 1;
-    });
-  };
-  const fitted = rowHeights.map((height, row) => height === before[row] && isFitted(row));
-  const smallest = Math.min(...rowHeights.filter((_, row) => !fitted[row]));
-  const { height: natural } = naturalTableSize({ rows: 1, columns: 1 });
-  return rowHeights.map((height, row) => {
-    if (!fitted[row]) return height;
-    return smallest < height ? smallest : Math.min(natural, height);
+  const { columnWidths = [], rowHeights = [] } = previous.sornTable ?? {};
+  const next = createTableObject(table, {
+    width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
+    height: ((previous.height - TABLE_BORDER) * sumOf(table.rowHeights)) / sumOf(rowHeights),
   });
-}
-
-/** Gives a table that was drawn again the place and size of the previous one. */
-function placeLike(next: Group, previous: FabricObject): void {
   const { sornExtra, scaleX, scaleY, angle } = previous;
   const { x: left, y: top } = previous.getPositionByOrigin('left', 'top');
-  next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle });
-  next.set({ ...(sornExtra && { sornExtra }) });
+  next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle, ...(sornExtra && { sornExtra }) });
+  return next;
 }
 
 /** The canvas library counts letters as users see them. An emoji can consist of several code units. */
@@ -219,27 +162,19 @@ function borderLines(borders: TableCellBorders, { left, top, width, height }: Ce
   });
 }
 
-/** Returns the places of all vertical and horizontal borders, relative to the center of the table. */
-export function tableEdges({ sornTable, width, height }: Pick<FabricObject, 'sornTable' | 'width' | 'height'>) {
-  const { columnWidths = [], rowHeights = [] } = sornTable ?? {};
-  return {
-    columns: trackStarts(columnWidths, width - TABLE_BORDER).map((edge) => edge - width / 2),
-    rows: trackStarts(rowHeights, height - TABLE_BORDER).map((edge) => edge - height / 2),
-  };
-}
-
 /** Returns the boxes of the cells, relative to the center of the table. */
 export function tableCellBoxes(object: Group): (CellBox & { row: number; column: number })[] {
   const table = object.sornTable;
   if (!table) return [];
-  const { columns, rows } = tableEdges(object);
+  const columns = trackStarts(table.columnWidths, object.width - TABLE_BORDER);
+  const rows = trackStarts(table.rowHeights, object.height - TABLE_BORDER);
   return visibleTableCells(table).map(({ row, column, rowSpan, columnSpan }) => {
     const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
     return {
       row,
       column,
-      left,
-      top,
+      left: left - object.width / 2,
+      top: top - object.height / 2,
       width: (columns[column + columnSpan] ?? 0) - left,
       height: (rows[row + rowSpan] ?? 0) - top,
     };

@@ -6,7 +6,6 @@ import { undoOrRedo } from '../../../board/keyboard/shortcuts.ts';
 import { readSeveralCells, readSingleCell } from '../../../board/nodes/table/readCells.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { isPlanReplaced } from '../canvas/planScale.ts';
-import { isPageKey } from '../canvas/textKeys.ts';
 import type { CellDirection, OpenText } from '../editor/textEditing.ts';
 import { BOLD, type MarkupStyle } from '../objects/style.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
@@ -82,7 +81,7 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
     // Space moves the canvas. No text begins with it. In a new table, Tab already leads to the next cell.
     const isForCanvas = event.key === ' ' || !isLetter(event.nativeEvent);
     if (isWaiting && isForCanvas && !(field.cell && event.key === 'Tab')) return;
-    if (isPageKey(event) || isStyleKey(event.nativeEvent)) return;
+    if (isStyleKey(event.nativeEvent)) return;
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     const step = hasTyped.current ? null : undoOrRedo(event.nativeEvent);

@@ -88,7 +88,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       onFailure: fail,
       onUngroupable: () => addToast({ type: 'warning', message: t('notice.ungroupable'), replaceKey: 'ungroupable' }),
       onMeasureProblem: (reason) => addToast({ type: 'warning', message: t(reason), replaceKey: 'measure-problem' }),
-      onCutOff: () => addToast({ type: 'warning', message: t('notice.cutOff'), replaceKey: 'cut-off' }),
     });
     const watcher = new ResizeObserver(() =>
       made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight }),

@@ -19,7 +19,6 @@ import { i18n } from '../../../locales/index.ts';
 import { type CopiedFromBoard, readBoardSelection } from '../../../project/pictures/copiedFromBoard.ts';
 import { showMissingImages } from '../../../project/pictures/missingImages.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
-import { isPageKey } from '../canvas/textKeys.ts';
 import { isUnknownToSlides } from '../editor/boardObjects.ts';
 import { captionedImages } from '../editor/captionedImages.ts';
 import { copiedObjects } from '../editor/clipboard.ts';
@@ -85,10 +84,7 @@ const VIEW_ONLY_NOTICE = 'view-only';
 const TEXTS_ON_CANVAS = '[data-slide-stage] textarea';
 
 function isElsewhere(target: EventTarget | null, key = ''): boolean {
-  if (!(target instanceof HTMLElement) || target.hasAttribute(WAITING_FIELD)) return false;
-  // From a text on the canvas, these lead to another page as well.
-  if (isPageKey({ key }) && target.matches(TEXTS_ON_CANVAS)) return false;
-  return needsKey(target, key);
+  return target instanceof HTMLElement && !target.hasAttribute(WAITING_FIELD) && needsKey(target, key);
 }
 
 /** Space presses the button that has the focus. */
@@ -298,7 +294,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     surface.view.showWhole();
     return true;
   }
-  if (isPageKey({ key })) {
+  if (key === 'PageUp' || key === 'PageDown') {
     // Each press waits for its page. A held key must not, or pages would go on turning long after it is released.
     if (!event.repeat || !isPageLoading(session, surface)) turnPage(workspace, key === 'PageDown' ? 1 : -1);
     return true;

@@ -36,8 +36,6 @@ const MIN_PASTED_SCALE = 0.5;
 /** On an A4 page. */
 export const MIN_TABLE_TEXT = TABLE_TEXT * MIN_PASTED_SCALE;
 export const TEXT_WIDTH = 420;
-/** For a text that starts near the right edge of the page. An amount in millions fits into one line. */
-const MIN_TEXT_WIDTH = 240;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
 interface Drag {
@@ -149,19 +147,13 @@ export function createText(
   });
 }
 
-/** A click starts a single line of text, a drag a text box with that width. */
+/** A click starts a text box of the usual width, a drag one with that width. */
 export function textTool(context: ToolContext): ToolRun {
   return dragTool(
     context,
     ({ start, end, isClick }) => {
-      const page = context.surface.page();
-      const place = { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y) };
-      if (!isClick || !page) return createText('', { ...place, width: Math.abs(end.x - start.x) }, context.style());
-      const scale = context.surface.markScale();
-      const width = clampNumber(page.width - start.x, MIN_TEXT_WIDTH * scale, TEXT_WIDTH * scale);
-      const text = createText('', { ...place, width }, context.style());
-      text.set({ sornAutoWidth: true });
-      return text;
+      const width = isClick ? TEXT_WIDTH * context.surface.markScale() : Math.abs(end.x - start.x);
+      return createText('', { left: Math.min(start.x, end.x), top: Math.min(start.y, end.y), width }, context.style());
     },
     // The text box and its text are one undo step. Otherwise, an undo could leave an empty, invisible text on the page.
     { placed: context.edit, commitsWhenPlaced: false },
