@@ -9,6 +9,7 @@ import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { memberOf } from '../src/shared/records/memberOf.ts';
 import { loadFamilies } from './api/families.ts';
 import { createApi } from './api/router.ts';
 import type { Cloud, CloudControl, CloudEnvironment, RouteFamily } from './contract.ts';
@@ -76,7 +77,7 @@ async function start(options: CloudOptions, running: AsyncDisposableStack): Prom
     accessTokenSeconds: Number(settings.TARVEXBRD_ACCESS_TOKEN_SECONDS) || undefined,
     savePortrait: (accountId) => savePortrait(cloud, accountId),
     aroundProcedure(name) {
-      const around = families.find(({ aroundProcedures }) => aroundProcedures?.[name])?.aroundProcedures?.[name];
+      const around = families.map(({ aroundProcedures = {} }) => memberOf(aroundProcedures, name)).find(Boolean);
       return around && ((call, run) => around(call, run, cloud));
     },
   });

@@ -1,7 +1,7 @@
 /** Reads pages that are part of the built program. Each has its own folder. */
 import { readFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
-import { memberOf } from '../../src/shared/vr/values.ts';
+import { memberOf } from '../../src/shared/records/memberOf.ts';
 
 export const TOUR_VIEWER = 'dist-vr-viewer';
 export const GUEST_BOARD = 'dist-guest-board';

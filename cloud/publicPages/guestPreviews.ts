@@ -18,6 +18,7 @@ import type { WorkbookSnapshot } from '../../src/shared/office/workbookSnapshot.
 import type { PageBlock } from '../../src/shared/pages/pageBlocks.ts';
 import { excerptOf as excerptOfPage } from '../../src/shared/pages/pageExcerpt.ts';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf } from '../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../src/shared/records/memberOf.ts';
 import type { Cloud } from '../contract.ts';
 import { isBesideSlide } from './besideSlide.ts';
 import { type PicturePart, scaleDown } from './scaleDown.ts';
@@ -52,7 +53,9 @@ export function shownParts(preview: GuestPreview | null, assetId: string): Pictu
   const { page, masterPage } = preview.page;
   return [page.overlayJson, masterPage.overlayJson]
     .flatMap(collectNestedImages)
-    .filter(({ sornDrawingMediaId }) => preview.images[overlayMediaIdOf(sornDrawingMediaId) ?? ''] === assetId)
+    .filter(
+      ({ sornDrawingMediaId }) => memberOf(preview.images, overlayMediaIdOf(sornDrawingMediaId) ?? '') === assetId,
+    )
     .map(({ cropX, cropY, width, height }) => ({
       x: Number(cropX) || 0,
       y: Number(cropY) || 0,

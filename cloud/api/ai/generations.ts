@@ -1,5 +1,6 @@
 /** Writes the history entry of a finished job. */
 import { type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Database, StoredObject } from '../../contract.ts';
 import { insertEntry } from '../history/entries.ts';
 import type { DrawnFile } from './drawing/pictures.ts';
@@ -22,7 +23,7 @@ interface Generation extends JobRequest {
 
 export async function writeGeneration(database: Pick<Database, 'sql'>, generation: Generation): Promise<void> {
   const { id, user_id, feature: name, body, historyId, result, previewAssetId, now } = generation;
-  const feature = FEATURES[name];
+  const feature = memberOf(FEATURES, name);
   if (!feature) throw new Error(`No feature is called "${name}".`);
   const { width, height, mime } = result.file;
   const label = feature.label(body);

@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { finiteNumberOf, type LooseRecord, listOf, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findAsset } from '../assets/objects.ts';
 import { Refusal, requireBody } from '../refusal.ts';
@@ -121,7 +122,7 @@ function certainOnes(elements: readonly SceneElement[]): SceneElement[] {
 function describe({ surface, material, color, box, pin }: SceneElement, index: number) {
   return {
     id: `${surface}_${index + 1}`,
-    label: LABELS[surface] ?? surface,
+    label: memberOf(LABELS, surface) ?? surface,
     surface,
     category: surface,
     material,

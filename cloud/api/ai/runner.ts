@@ -2,6 +2,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createPermits } from '../../../src/shared/async/permits.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Cloud, Database } from '../../contract.ts';
 import { personalKey, upsertAsset } from '../assets/objects.ts';
 import { registerTeamAsset, teamKey } from '../team/assets/objects.ts';
@@ -73,7 +74,7 @@ function createJobRunner(cloud: Cloud) {
       if (!bytes) throw new Error(`The object ${key} is gone.`);
       pictures[name] = bytes;
     }
-    const assignment = FEATURES[feature]?.assign(body, pictures);
+    const assignment = memberOf(FEATURES, feature)?.assign(body, pictures);
     if (!assignment) throw new Error(`Nothing draws "${feature}".`);
     if (settings.TARVEXBRD_AI_OUTCOME === 'failure') throw new Error('The settings ask for a failure.');
     return drawings.run(async () => {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
 import { isRecord, type LooseRecord, textOf } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { ApiRequest, Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { findOnBoard } from '../assets/boards.ts';
 import { findAsset } from '../assets/objects.ts';
@@ -21,7 +22,7 @@ export const submitRoutes: RouteFamily['routes'] = Object.fromEntries(
 );
 
 async function submit(name: string, { user, headers, body }: ApiRequest & { user: CloudUser }, cloud: Cloud) {
-  const feature = FEATURES[name];
+  const feature = memberOf(FEATURES, name);
   if (!feature || !isRecord(body)) throw new Refusal(400, 'ai_request_invalid');
   const id = textOf(headers['idempotency-key']) || textOf(body.jobId) || randomUUID();
   const team = await requireTeam(cloud, user, { id, feature: name, body });

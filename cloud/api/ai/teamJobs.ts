@@ -2,6 +2,7 @@
 import type { ServerJobStatus } from '../../../src/shared/ai/serverJobStatus.ts';
 import { buildCanonicalHistoryMetadata } from '../../../src/shared/history/canonicalHistoryMetadata.ts';
 import { type LooseRecord, textOf } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { isUuid } from '../../../src/shared/records/shapes.ts';
 import { namesTeamBoard } from '../../../src/shared/teams/teamValues.ts';
 import type { Cloud, CloudUser, Database } from '../../contract.ts';
@@ -104,7 +105,7 @@ export async function writeTeamHistory(
   { id, user_id, organization_id, board_id, feature: name, body }: JobRequest,
   { historyId, resultAssetId, now }: { historyId: string; resultAssetId: string; now: Date },
 ): Promise<void> {
-  const feature = FEATURES[name];
+  const feature = memberOf(FEATURES, name);
   if (!feature) throw new Error(`No feature is called "${name}".`);
   const recipe = teamRecipeOf(name, body, resultAssetId);
   const type = errorWordOf(feature.historyType, body);

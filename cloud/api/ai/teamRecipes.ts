@@ -22,6 +22,7 @@ import {
   recordOf,
   textOf,
 } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { Refusal } from '../refusal.ts';
 import { teamVideoFeature } from './videos.ts';
 
@@ -137,7 +138,7 @@ export function teamStatusFields(feature: string, body: LooseRecord, resultAsset
 }
 
 function teamFeature(feature: string): TeamFeature {
-  const known = TEAM_FEATURES[feature];
+  const known = memberOf(TEAM_FEATURES, feature);
   if (!known) throw new Error(`No team feature is called "${feature}".`);
   return known;
 }

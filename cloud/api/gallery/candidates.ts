@@ -8,6 +8,7 @@ import {
   type GalleryEligibility,
 } from '../../../src/shared/gallery/gallery.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Cloud, CloudUser } from '../../contract.ts';
 import { findStoredAsset } from '../assets/objects.ts';
 
@@ -50,7 +51,7 @@ export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: st
   );
   if (!entry) return 'gallery_history_not_found';
   const name = resolveGenerationName(entry);
-  const category = name && CATEGORIES[name.category];
+  const category = name && memberOf(CATEGORIES, name.category);
   if (!category) return 'gallery_feature_not_supported';
   if (entry.status !== 'success') return 'gallery_not_completed';
   // Programs can write history entries with any image, so only the job proves that it was generated.

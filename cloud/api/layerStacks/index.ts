@@ -11,6 +11,7 @@ import {
   MAX_LAYER_NAME_LENGTH,
   MAX_LAYERS,
 } from '../../../src/shared/layers/layerStack.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { sha256Hex } from '../../../src/shared/records/shapes.ts';
 import { teamBoardId } from '../../../src/shared/teams/teamValues.ts';
 import type { Cloud, CloudUser, Database, RouteFamily } from '../../contract.ts';
@@ -183,7 +184,7 @@ async function change(
 
 function answerOf(stack: StackRow, versionLayerId?: string) {
   const { id: stackId, source_asset_id: sourceAssetId, is_default: isDefault, base, frame, revision } = stack;
-  const version = versionLayerId === undefined ? undefined : (stack.versions[versionLayerId] ?? null);
+  const version = versionLayerId === undefined ? undefined : (memberOf(stack.versions, versionLayerId) ?? null);
   return {
     stackId,
     sourceAssetId,

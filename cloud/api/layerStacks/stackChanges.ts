@@ -6,6 +6,7 @@ import {
   type LayerStackVersion,
   MAX_LAYERS,
 } from '../../../src/shared/layers/layerStack.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { Refusal } from '../refusal.ts';
 
 export interface Frame {
@@ -58,6 +59,6 @@ export function saveVersion(stack: StackContent, version: LayerStackVersion): St
   const { versionLayerId } = version;
   if (!stack.layers.some(({ layer }) => layer.layerId === versionLayerId))
     throw new Refusal(404, 'layer_stack_layer_not_found');
-  const known = stack.versions[versionLayerId];
+  const known = memberOf(stack.versions, versionLayerId);
   return { ...stack, versions: { ...stack.versions, [versionLayerId]: { ...known, ...version } } };
 }

@@ -7,6 +7,7 @@ import {
 } from '../../../src/shared/library/online/materialAttributes.ts';
 import type { OnlineSort } from '../../../src/shared/library/online/onlineRecords.ts';
 import { searchWords } from '../../../src/shared/library/searchWords.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Database } from '../../contract.ts';
 
 export interface ItemFilter {
@@ -110,7 +111,7 @@ async function summarize(
 
 function tagsOf(facet: MaterialFacetSummary['id'], value: string): readonly string[] {
   const known: Readonly<Record<string, readonly string[]>> = onlineLibraryAttributes.facets[facet];
-  return known[value] ?? [];
+  return memberOf(known, value) ?? [];
 }
 
 const SUMMARY = [

@@ -1,8 +1,9 @@
 /** Reads, locks and saves the project of a tour's cloud copy. */
 import { z } from 'zod';
 import { MAX_TOUR_TITLE_LENGTH } from '../../../src/shared/limits.ts';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
-import { cleanNullableString, limitText, memberOf, objectOf } from '../../../src/shared/vr/values.ts';
+import { cleanNullableString, limitText, objectOf } from '../../../src/shared/vr/values.ts';
 import type { Database } from '../../contract.ts';
 import { objectPrefix } from './assets.ts';
 import { findSource, isLeased, requireLease, type SourceCall, type SourceRow, target } from './requests.ts';

@@ -1,3 +1,4 @@
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Cloud } from '../../contract.ts';
 import type { HostedDatabase } from '../database/database.ts';
 import type { HostedAnswer, HostedRequest, HostedService } from '../http.ts';
@@ -100,7 +101,7 @@ export function createSignInService(options: SignInServiceOptions): HostedServic
     'GET /verify': email.followLink,
     'POST /verify': email.verify,
     'POST /token': (request) => {
-      const grant = grants[request.query.get('grant_type') ?? ''];
+      const grant = memberOf(grants, request.query.get('grant_type') ?? '');
       if (!grant) throw new SignInError('validation_failed', 'Unsupported grant type');
       return grant(request);
     },

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { HostedDatabase, Queries } from '../database/database.ts';
 import type { HostedAnswer } from '../http.ts';
 import { accountPage, type KnownAccount } from '../pages/accountPage.ts';
@@ -59,7 +60,7 @@ export function createSocialSignIn({
 }) {
   async function chooseAccount(request: SignInRequest): Promise<HostedAnswer> {
     const name = request.query.get('provider') ?? '';
-    const provider = PROVIDERS[name];
+    const provider = memberOf(PROVIDERS, name);
     if (!provider) throw new SignInError('validation_failed', 'Unsupported provider: provider is not enabled');
     const [flow] = await database.sql<{ id: string }>(
       'insert into auth.flow_state (provider, redirect_to, created_at) values ($1, $2, $3) returning id',
@@ -100,7 +101,7 @@ export function createSocialSignIn({
   }
 
   async function addPicture(provider: string, identity: VerifiedIdentity): Promise<void> {
-    const fields = PROVIDERS[provider]?.pictureFields;
+    const fields = memberOf(PROVIDERS, provider)?.pictureFields;
     if (!fields || !savePortrait) return;
     const address = await savePortrait(identity.providerId);
     for (const field of fields) identity.data[field] = address;
@@ -110,7 +111,7 @@ export function createSocialSignIn({
 }
 
 function identityOf(providerName: string, email: string, name: string): VerifiedIdentity {
-  const provider = PROVIDERS[providerName];
+  const provider = memberOf(PROVIDERS, providerName);
   if (!provider) throw new SignInError('flow_state_not_found');
   const subject = sha256(`${providerName} ${email}`).slice(0, 24);
   const data = {

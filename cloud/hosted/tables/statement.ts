@@ -1,3 +1,4 @@
+import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { quote } from '../database/database.ts';
 import type { Catalog, ForeignKey, Relation } from './catalog.ts';
 import { QueryError } from './errors.ts';
@@ -85,7 +86,7 @@ function testSql(source: Source, test: Extract<Condition, { kind: 'test' }>, val
     const wanted = parseValueList(test.value).map((value) => values.bind(value, type));
     return wanted.length ? `${sql} in (${wanted.join(', ')})` : 'false';
   }
-  const operator = OPERATORS[test.operator];
+  const operator = memberOf(OPERATORS, test.operator);
   if (!operator) throw new QueryError(400, 'PGRST100', `unknown operator "${test.operator}"`);
   const isPattern = operator.endsWith('like');
   if (isPattern && test.value.length > MAX_PATTERN_LENGTH)

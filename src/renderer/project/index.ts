@@ -4,6 +4,7 @@
  */
 import { createKeyedQueue } from '../../shared/async/keyedQueue.ts';
 import { primaryBoardCanvasId } from '../../shared/board/rows/boardCanvasIds.ts';
+import { memberOf } from '../../shared/records/memberOf.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { boardSessionFreeze, boardSessions } from '../platform/closing/index.ts';
 import { markStartup } from '../platform/session/startupReport.ts';
@@ -112,7 +113,7 @@ export const photoUploads = createPhotoUploads({
   openLiveBoard,
   async findFirstCanvas(boardId) {
     await openBoards.readCanvases(boardId);
-    return canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+    return memberOf(canvasLists.getState(), boardId)?.[0]?.id ?? primaryBoardCanvasId(boardId);
   },
 });
 export const closedBoards = createClosedBoards({

@@ -1,6 +1,7 @@
 /** Notifies the user of unsynced edits in boards that are not on the screen. */
 
 import type { BoardId } from '../../shared/ids.ts';
+import { memberOf } from '../../shared/records/memberOf.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { showAfterReload } from '../platform/noticeAfterReload.ts';
@@ -49,7 +50,7 @@ export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, 
   if (!isAccountScopeCurrent(scope)) return;
   addToast({
     type: 'warning',
-    title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? projectName,
+    title: memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name ?? projectName,
     message: i18n.t('project:board.unsentEdits'),
     duration: 0,
     replaceKey: unsentKeyOf(canvasId),
@@ -69,7 +70,7 @@ export async function showUnfinishedDocumentsNotice(
   if (!isAccountScopeCurrent(scope)) return;
   addToast({
     type: 'warning',
-    title: canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? name,
+    title: memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name ?? name,
     message: i18n.t('project:board.documentsLeft', { count }),
     duration: 0,
     replaceKey: keyOf(canvasId),

@@ -9,6 +9,7 @@ import { resolveBoardAuthority } from '../../shared/board/access/boardAuthority.
 import type { BoardRecord } from '../../shared/board/records.ts';
 import type { SessionUser } from '../../shared/channels/auth.ts';
 import type { FolderId } from '../../shared/ids.ts';
+import { memberOf } from '../../shared/records/memberOf.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { useAccountName } from '../platform/session/accountName.ts';
 import { isShared } from '../project/access/boardSharing.ts';
@@ -81,7 +82,7 @@ function OwnProject({ board, user }: { board: BoardRecord; user: SessionUser }) 
   const { id } = board;
   const target = useMemo(() => projectPeople(id, boardSharing, invokeMain), [id]);
   const people = usePeople(target.readPeople);
-  const work = useStore(boardSharing.works, (works) => works[id]);
+  const work = useStore(boardSharing.works, (works) => memberOf(works, id));
   const isOpen = isShared(board);
   return (
     <>

@@ -4,6 +4,7 @@ import type { BoardRecord } from '../../shared/board/records.ts';
 import type { FolderMembership } from '../../shared/channels/projectShare.ts';
 import { codeOf, messageOf } from '../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../shared/ids.ts';
+import { memberOf } from '../../shared/records/memberOf.ts';
 import { invokeMain } from '../bridge/index.ts';
 import { i18n } from '../locales/index.ts';
 import { holdWindowDuring } from '../platform/closing/holdWindowDuring.ts';
@@ -125,7 +126,7 @@ function notifyFailureIfClosed(boardId: ProjectId): void {
   const toast = `sharing-${boardId}`;
   const { shown } = useShareDialog.getState();
   const isOpen = shown?.kind === 'project' && shown.boardId === boardId;
-  const work = boardSharing.works.getState()[boardId];
+  const work = memberOf(boardSharing.works.getState(), boardId);
   const name = findBoard(projects.store.getState().projects, boardId)?.board.name;
   if (work?.status !== 'failed' || isOpen || !name) {
     dismissToast(toast);

@@ -1,6 +1,7 @@
 /** Normalizes the global option sets of a tour, and the images and options of its scenes. */
 
 import { listOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_BASE_SET_ID,
@@ -26,7 +27,6 @@ import {
   createId,
   isObject,
   mapMembers,
-  memberOf,
   objectOf,
   stringOf,
 } from './values.ts';

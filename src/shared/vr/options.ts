@@ -1,4 +1,5 @@
 /** Creates and names the option sets of a tour and the options of its scenes. */
+import { memberOf } from '../records/memberOf.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_BASE_SET_ID,
@@ -8,7 +9,7 @@ import {
   VR_INDIVIDUAL_OPTION_DEFAULT_NAME_PREFIX,
 } from './constants/vrOptionConstants.ts';
 import type { VrGlobalOptionSet, VrGlobalOptionSetRole, VrIndividualOption } from './model.ts';
-import { cleanNullableString, cleanString, createId, memberOf } from './values.ts';
+import { cleanNullableString, cleanString, createId } from './values.ts';
 
 export interface NewGlobalOptionSet {
   id?: unknown;

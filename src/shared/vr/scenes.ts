@@ -1,6 +1,7 @@
 /** Creates and normalizes the scenes of a tour: their panoramas, initial view and hotspots. */
 
 import { listOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import { clampNumber, finiteNumber } from '../records/numbers.ts';
 import { normalizeOptionalSceneImageRef, normalizeVrSceneImageRef } from './assetRefs.ts';
 import {
@@ -27,7 +28,6 @@ import {
   createId,
   isObject,
   mapMembers,
-  memberOf,
   objectOf,
   stringOf,
   toSixDecimals,

@@ -1,6 +1,7 @@
+import { memberOf } from '../records/memberOf.ts';
 import type { VrFloorplan, VrProject, VrScene, VrType } from './model.ts';
 import { resolveVrProjectStartSceneId } from './project.ts';
-import { mapMembers, memberOf } from './values.ts';
+import { mapMembers } from './values.ts';
 
 /**
  * Removes what the viewer doesn't show. Everybody can read the configuration and the files of a published tour, so they

@@ -3,8 +3,9 @@
  */
 
 import { listOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import type { VrScene, VrType } from './model.ts';
-import { claimId, cleanNullableString, cleanString, createId, isObject, memberOf, objectOf } from './values.ts';
+import { claimId, cleanNullableString, cleanString, createId, isObject, objectOf } from './values.ts';
 
 export const DEFAULT_TYPE_NAME = '기본';
 

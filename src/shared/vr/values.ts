@@ -15,11 +15,6 @@ export function objectOf(value: unknown): LooseRecord {
   return isObject(value) ? value : {};
 }
 
-/** Checks own properties only, so that "constructor" isn't found in a record that doesn't contain it. */
-export function memberOf<Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined {
-  return Object.hasOwn(record, key) ? record[key] : undefined;
-}
-
 /** Changes all values of a record. Null removes a value. */
 export function mapMembers<Value, Result>(
   record: Readonly<Record<string, Value>>,

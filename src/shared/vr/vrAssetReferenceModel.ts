@@ -1,5 +1,6 @@
 /** Determines the file extension and path of a tour's assets in an export. */
-import { cleanString, memberOf, objectOf, stringOf } from './values.ts';
+import { memberOf } from '../records/memberOf.ts';
+import { cleanString, objectOf, stringOf } from './values.ts';
 
 export const VR_STATIC_ASSET_DIR = 'assets';
 export const VR_STATIC_ASSET_URL_PREFIX = './assets';

@@ -1,5 +1,6 @@
 /** Creates and normalizes hotspots: links to other scenes, information, and switches between the options of a scene. */
 import type { LooseRecord } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import { finiteNumber } from '../records/numbers.ts';
 import { normalizeMediaAssetRef } from './assetRefs.ts';
 import * as constants from './constants/vrHotspotConstants.ts';
@@ -15,15 +16,7 @@ import type {
   VrLinkHotspot,
   VrLinkHotspotIcon,
 } from './model.ts';
-import {
-  cleanNullableString,
-  cleanString,
-  createId,
-  memberOf,
-  normalizeStrictBoolean,
-  objectOf,
-  stringOf,
-} from './values.ts';
+import { cleanNullableString, cleanString, createId, normalizeStrictBoolean, objectOf, stringOf } from './values.ts';
 import { normalizeVrHotspotInstanceDesignFields, normalizeVrHotspotShowLabel } from './viewer/hotspotDesign.ts';
 
 /** The fields of a new hotspot. All except the position have defaults. The design is that of its kind. */

@@ -4,6 +4,7 @@
  * tour has been saved.
  */
 import { type LooseRecord, listOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import { normalizeOptionalSceneImageRef } from './assetRefs.ts';
 import {
   VR_GLOBAL_OPTION_PRESET_NAMES,
@@ -19,7 +20,7 @@ import {
   createVrIndividualOption,
   getBaseGlobalSetId,
 } from './options.ts';
-import { cleanNullableString, cleanString, isObject, memberOf, objectOf, stringOf } from './values.ts';
+import { cleanNullableString, cleanString, isObject, objectOf, stringOf } from './values.ts';
 
 /** One version of a scene. The first one is the scene itself, the others are its variants. */
 interface LegacySceneOption {

@@ -1,6 +1,7 @@
 /** Routes for teams: members, folders and projects, and external editors of single projects. */
 import { z } from 'zod';
 import { MAX_BOARD_NAME_LENGTH } from '../../../../src/shared/limits.ts';
+import { memberOf } from '../../../../src/shared/records/memberOf.ts';
 import { uuid, wholeNumber } from '../../../../src/shared/records/shapes.ts';
 import {
   assignableTeamRole,
@@ -152,7 +153,7 @@ function byAction(handlers: Readonly<Record<string, RouteHandler>>): RouteHandle
       request.body,
       INPUT_INVALID,
     );
-    const handle = handlers[action];
+    const handle = memberOf(handlers, action);
     if (!handle) throw new Refusal(400, INPUT_INVALID);
     return handle({ ...request, body }, cloud);
   };

@@ -9,6 +9,7 @@ import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts'
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
@@ -68,7 +69,7 @@ export function ResultFinder(): null {
 async function openOtherBoard(wanted: Wanted, isShown: () => boolean): Promise<void> {
   const { boardId, assetId } = wanted;
   const isWanted = () => isShown() && wantedResult.getState().wanted === wanted;
-  const hasOthers = (canvasLists.getState()[boardId]?.length ?? 0) > 1;
+  const hasOthers = (memberOf(canvasLists.getState(), boardId)?.length ?? 0) > 1;
   if (!isWanted() || !hasOthers || searched.has(wanted)) return;
   searched.add(wanted);
   const canvas = await findResultBoard(boardId, assetId);

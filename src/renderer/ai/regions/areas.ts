@@ -3,6 +3,7 @@
  * share one undo history. The requested changes are not part of it, so a restored area still has its request.
  */
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { MaskShape } from '../kit/mask/maskShapes.ts';
 import type { BoardPhoto } from '../kit/source/sourcePicture.ts';
 import type { AnalysisItem } from './analysis/analysisItems.ts';
@@ -77,7 +78,7 @@ export const NO_AREAS: Areas = {
 export function listAreas({ selections, facts }: Areas): Area[] {
   return selections.map((selection, index) => ({
     ...NO_FACTS,
-    ...facts[selection.id],
+    ...memberOf(facts, selection.id),
     ...selection,
     number: index + 1,
     color: COLORS[index % COLORS.length] ?? COLORS[0],
@@ -103,7 +104,11 @@ export function removeArea(areas: Areas, id: string): Areas {
 }
 
 export function describeArea(areas: Areas, id: string, facts: Partial<AreaFacts>): Areas {
-  return { ...areas, jobId: null, facts: { ...areas.facts, [id]: { ...NO_FACTS, ...areas.facts[id], ...facts } } };
+  return {
+    ...areas,
+    jobId: null,
+    facts: { ...areas.facts, [id]: { ...NO_FACTS, ...memberOf(areas.facts, id), ...facts } },
+  };
 }
 
 /**

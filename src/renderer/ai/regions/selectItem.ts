@@ -2,6 +2,7 @@
 import { pause } from '../../../shared/async/pause.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
 import { textOf as translated } from '../../locales/index.ts';
@@ -58,7 +59,7 @@ async function addOutline(key: string, item: AnalysisItem, picture: Parameters<t
   });
   if (!shape) return;
   changeAreas(key, (areas) => {
-    const areaId = Object.keys(areas.facts).findLast((each) => areas.facts[each]?.item?.id === item.id);
+    const areaId = Object.keys(areas.facts).findLast((each) => memberOf(areas.facts, each)?.item?.id === item.id);
     return areaId ? outlineArea(areas, areaId, shape) : areas;
   });
 }

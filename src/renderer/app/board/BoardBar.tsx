@@ -2,6 +2,7 @@ import { ChartGantt, ChevronDown, Download, Ellipsis, LayoutList, PencilLine, Pl
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { openFrameExport } from '../../board/frames/frameExportState.ts';
 import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
@@ -37,7 +38,7 @@ interface BoardBarProps {
 export function BoardBar({ session, canvas, review }: BoardBarProps) {
   const { t } = useTranslation(['common', 'project', 'canvas', 'phone']);
   const { boardId, canvasId } = session;
-  const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
+  const canvases = useStore(canvasLists, (lists) => memberOf(lists, boardId)) ?? [];
   const project = useStore(projects.store, (state) => findBoard(state.projects, boardId)?.board);
   const name = project?.name ?? session.projectName();
   const kind = useStore(projects.store, (state) => {

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { PageDetail } from '../../documents/pages/detail/PageDetail.tsx';
 import { leavePage, savePdf, titleOf } from '../../documents/pages/pageCommands.ts';
@@ -37,7 +38,7 @@ function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
   const canEdit = useCanEditProjectItems(boardId);
   const [isWanted, setWanted] = useState(query.get('action') === 'pdf');
   const title = useStore(pages.store, ({ pagesByBoard }) => {
-    const page = pagesByBoard[boardId]?.find(({ id }) => id === pageId);
+    const page = memberOf(pagesByBoard, boardId)?.find(({ id }) => id === pageId);
     return page && titleOf(page);
   });
   useEffect(() => {
@@ -63,7 +64,9 @@ function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
 
 /** Exports the page as a PDF as soon as it is loaded. */
 function PdfOfPage({ pageId, boardId, onDone }: { pageId: string; boardId: ProjectId; onDone: () => void }) {
-  const page = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  const page = useStore(pages.store, ({ pagesByBoard }) =>
+    memberOf(pagesByBoard, boardId)?.find(({ id }) => id === pageId),
+  );
   const { detailLoading, detailError } = useStore(pages.store);
   if (!page || detailLoading || detailError) return null;
   return (

@@ -7,6 +7,7 @@ import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { cardView } from '../../board/nodes/card/CardNode.tsx';
@@ -162,7 +163,7 @@ async function drawSlide({ page, images }: PreviewOf<'slides'>, documentId: stri
   const addresses: string[] = [];
   try {
     return await drawPage(page, SLIDE_WIDTH, async (mediaId) => {
-      const response = await request(`${GUEST_ROUTES.pictures}${images[mediaId]}?${query}`, ticket);
+      const response = await request(`${GUEST_ROUTES.pictures}${memberOf(images, mediaId)}?${query}`, ticket);
       if (!response.ok) return null;
       const address = URL.createObjectURL(await response.blob());
       addresses.push(address);

@@ -5,6 +5,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { BoardParticipants } from '../../board/people/BoardParticipants.tsx';
 import { BoardPlanningCalendarPage } from '../../documents/planning/calendar/CalendarPage.tsx';
@@ -63,7 +64,9 @@ type BoardPlace = Pick<BoardSession, 'boardId' | 'canvasId'>;
 function useNextBoard(session: BoardSession, open: (place: BoardPlace) => void): void {
   const { boardId } = session;
   const isDeleted = useStore(session.saving, ({ status }) => status === 'deleted-elsewhere');
-  const canvasId = useStore(canvasLists, (lists) => (isDeletedCanvas(session) ? lists[boardId]?.[0]?.id : undefined));
+  const canvasId = useStore(canvasLists, (lists) =>
+    isDeletedCanvas(session) ? memberOf(lists, boardId)?.[0]?.id : undefined,
+  );
   useEffect(() => {
     if (isDeleted) void openBoards.readCanvases(boardId);
   }, [isDeleted, boardId]);

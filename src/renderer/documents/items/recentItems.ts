@@ -1,5 +1,6 @@
 /** Remembers when the account last opened its slides on this computer, so that lists show recent ones first. */
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { currentExpectedUserId } from '../../bridge/index.ts';
 
 type OpenedTimes = Readonly<Record<string, number>>;
@@ -33,7 +34,7 @@ export function touchRecentItem(id: string, now = Date.now(), userId = currentEx
 /** Compares by the last opening or change, whichever is later. The latest comes first. */
 export function byLastUse(opened: OpenedTimes) {
   const time = ({ id, updatedAt }: { id: string; updatedAt: string | null }) =>
-    Math.max(Date.parse(updatedAt ?? '') || 0, opened[id] ?? 0);
+    Math.max(Date.parse(updatedAt ?? '') || 0, memberOf(opened, id) ?? 0);
   return (a: { id: string; updatedAt: string | null }, b: { id: string; updatedAt: string | null }) =>
     time(b) - time(a);
 }

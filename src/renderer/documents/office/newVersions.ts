@@ -7,6 +7,7 @@ import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { captureAccountScope, chooseFile, invokeMain, isAccountScopeCurrent, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
@@ -85,7 +86,7 @@ async function readCurrentVersion(fileId: string): Promise<CurrentVersion> {
   try {
     const { file } = await callOffice('office-files:preview', { fileId });
     await loadOfficeRows(file.boardId);
-    const row = officeRows.getState().rowsByBoard[file.boardId]?.find(({ id }) => id === fileId);
+    const row = memberOf(officeRows.getState().rowsByBoard, file.boardId)?.find(({ id }) => id === fileId);
     const time = row?.updatedAt && timeAgo(Date.parse(row.updatedAt), i18n.language);
     return { version: file.version, lastChange: time ? t('officeFiles:replaced.lastChange', { time }) : '' };
   } catch {

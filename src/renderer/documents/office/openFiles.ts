@@ -5,6 +5,7 @@ import type { OfficeEditing, OfficeFileState } from '../../../shared/channels/of
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { showMissingLinks } from '../../board/files/missingLinks.ts';
 import { hasDesktopBridge, invokeMain, onMainEvent } from '../../bridge/index.ts';
@@ -70,7 +71,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
   const { id: fileId, title, boardId } = file;
   // Pages can contain links to files without having loaded these texts.
   await i18n.loadNamespaces('officeFiles');
-  const known = openFiles.getState().files[fileId];
+  const known = memberOf(openFiles.getState().files, fileId);
   if (known?.isEmbedded) {
     embeddedFile.setState({ fileId });
     // Cards in several projects can show the same file. Its editor moves to the board on which it is wanted now.
@@ -112,7 +113,7 @@ export async function openOfficeFile(file: NamedOfficeFile, { embed = false } = 
       return answer.editing === 'button' ? offerToFinish(fileId, title) : tellAlreadyOpen(title);
     }
     const { readOnly, editing, hasMissingLinks } = answer;
-    if (openFiles.getState().files[fileId]?.step === 'opening') update(fileId, { step: 'open' });
+    if (memberOf(openFiles.getState().files, fileId)?.step === 'opening') update(fileId, { step: 'open' });
     update(fileId, { readOnly, editing });
     if (readOnly) tellReadOnly(fileId, title, editing);
     else if (editing === 'button') offerToFinish(fileId, title);
@@ -187,7 +188,7 @@ const NOT_UPLOADED_DETAILS: Readonly<Record<string, 'officeFiles:tooLargeDetail'
 
 function onState(state: OfficeFileState): void {
   const { fileId, stopped } = state;
-  const file = openFiles.getState().files[fileId];
+  const file = memberOf(openFiles.getState().files, fileId);
   const name = file?.title ?? '';
   if ('closed' in state) {
     update(fileId, null);
@@ -289,7 +290,7 @@ export const copyOfficeFile = (boardId: ProjectId, { id, title, kind }: AddedFil
 
 /** The copy lacks what the user has typed since the last save, which only the other program knows. */
 function warnIfOpen(fileId: string): void {
-  const file = openFiles.getState().files[fileId];
+  const file = memberOf(openFiles.getState().files, fileId);
   if (file && !file.readOnly)
     addToast({ type: 'warning', message: t('officeFiles:copiedWhileOpen', { name: file.title }) });
 }

@@ -6,6 +6,7 @@ import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { isFlagOn } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
@@ -46,7 +47,9 @@ const SheetEditor = loadOnDemand(
 export default function SheetPage({ params: { id = '', sheet: sheetId = '', canvas } }: PageProps) {
   const { t } = useTranslation(['sheets', 'pages', 'common']);
   const state = useStore(sheets.store);
-  const row = useStore(sheets.lists.store, ({ rowsByBoard }) => rowsByBoard[id]?.find((one) => one.id === sheetId));
+  const row = useStore(sheets.lists.store, ({ rowsByBoard }) =>
+    memberOf(rowsByBoard, id)?.find((one) => one.id === sheetId),
+  );
   const canEdit = useCanEditProjectItems(id);
   const editor = useRef<WorkbookEditor | null>(null);
   const [enteredId, setEnteredId] = useState<string | null>(null);

@@ -8,6 +8,7 @@ import type { BoardListSummary } from '../../../shared/channels/project.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
 import { useReloadAfterSaving } from '../useReloadAfterSaving.ts';
@@ -55,7 +56,7 @@ export function useProjectFigures(boardId: ProjectId, editedAt = 0): ProjectFigu
     cards.set(refresh, boardId);
     return () => void cards.delete(refresh);
   }, [refresh, boardId]);
-  return useStore(figures, (held) => held[boardId]);
+  return useStore(figures, (held) => memberOf(held, boardId));
 }
 
 /** Call it when the user leaves the home page, so that the counts are read again afterwards. */
@@ -71,7 +72,9 @@ export function refreshProjectFigures(): void {
 
 /** An open board reports its own count, which is newer than the loaded one. */
 export function noteOpenReviews(boardId: ProjectId, openReviews: number): void {
-  figures.setState((held) => (held[boardId] ? { [boardId]: { ...held[boardId], openReviews } } : held));
+  figures.setState((held) =>
+    memberOf(held, boardId) ? { [boardId]: { ...memberOf(held, boardId), openReviews } } : held,
+  );
 }
 
 async function readWanted(): Promise<void> {
@@ -108,12 +111,12 @@ async function readWanted(): Promise<void> {
   const held = figures.getState();
   const read: Record<string, ProjectFigureSet> = {};
   for (const summary of rowsOf(summaries).filter(isLatest)) {
-    const { openReviews } = held[summary.boardId] ?? {};
+    const { openReviews } = memberOf(held, summary.boardId) ?? {};
     const keepsReviews = reviews.status === 'rejected' && openReviews !== undefined;
     read[summary.boardId] = keepsReviews ? { ...summary, openReviews } : summary;
   }
   for (const { boardId, openCount } of rowsOf(reviews).filter(isLatest))
-    read[boardId] = { ...(read[boardId] ?? held[boardId]), openReviews: openCount };
+    read[boardId] = { ...(memberOf(read, boardId) ?? memberOf(held, boardId)), openReviews: openCount };
   figures.setState(read);
 }
 

@@ -2,6 +2,7 @@
 
 import { resolveBoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { chooseFiles } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { commonFailureKeyOf } from '../../platform/errors/commonFailures.ts';
@@ -123,7 +124,7 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
 
 /** Returns the board of the photos if the project has several. Users would look for them on the wrong one. */
 function boardNameOf(photo: PhotoUpload | undefined): string | undefined {
-  const boards = (photo && canvasLists.getState()[photo.boardId]) ?? [];
+  const boards = (photo && memberOf(canvasLists.getState(), photo.boardId)) ?? [];
   return boards.length > 1 ? boards.find(({ id }) => id === photo?.canvasId)?.name : undefined;
 }
 

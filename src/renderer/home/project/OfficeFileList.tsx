@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
@@ -39,7 +40,7 @@ export function OfficeFileList({ boardId, canEdit, files, makeSlides }: OfficeFi
   const open = (row: Pick<OfficeFileRow, 'id' | 'title'>) => void openOfficeFile({ ...row, boardId });
 
   function cardOf(row: OfficeFileRow) {
-    const file = opened[row.id];
+    const file = memberOf(opened, row.id);
     const finish = () => void finishOfficeFile(row.id);
     return {
       onOpen: () => open(row),

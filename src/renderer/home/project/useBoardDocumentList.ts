@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { pages } from '../../documents/pages/state/index.ts';
 import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
@@ -12,10 +13,10 @@ const NO_ROWS: readonly PageRecord[] = [];
 
 /** Returns the pages of a project: first the cached list, then the one from the server. */
 export function useBoardDocumentList(boardId: ProjectId) {
-  const rows = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
+  const rows = useStore(pages.store, ({ pagesByBoard }) => memberOf(pagesByBoard, boardId));
   const [loaded, retry, refresh] = useLoaded(async () => {
     await pages.lists.loadPages(boardId);
-    if (!pages.store.getState().pagesByBoard[boardId]) throw codedError('pages_list_failed');
+    if (!memberOf(pages.store.getState().pagesByBoard, boardId)) throw codedError('pages_list_failed');
   });
   useFreshList(loaded, refresh, boardId);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;

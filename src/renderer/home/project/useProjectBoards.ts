@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { onMainEvent } from '../../bridge/index.ts';
 import { LIST_REFRESH_MS, useChecksWhileVisible, useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -25,7 +26,7 @@ export interface ProjectBoards {
 
 /** Returns the boards of a project: first the cached list, then the one from the server. */
 export function useProjectBoards(boardId: ProjectId): ProjectBoards {
-  const boards = useStore(canvasLists, (lists) => lists[boardId]);
+  const boards = useStore(canvasLists, (lists) => memberOf(lists, boardId));
   const [list, reload, refresh] = useLoaded(async () => {
     if (!(await openBoards.readCanvases(boardId))) throw codedError('board_list_failed');
   });

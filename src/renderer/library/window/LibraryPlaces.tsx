@@ -13,6 +13,7 @@ import { type DragEvent, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { FAVORITES } from '../../../shared/library/libraryRecords.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { IconButton, type MenuAnchor, PointMenu } from '../../ui/index.ts';
 import styles from '../../ui/placePanel.module.css';
 import { NamingRow, PlaceRow, type PlaceRowProps } from '../../ui/placeRows.tsx';
@@ -87,7 +88,7 @@ export function LibraryPlaces({ place, onPlace, children }: LibraryPlacesProps) 
               folderId={id}
               icon={Folder}
               label={name}
-              count={counts.folderCounts[id]}
+              count={memberOf(counts.folderCounts, id)}
               depth={depth}
               isCurrent={place === id}
               to={() => onPlace(id)}

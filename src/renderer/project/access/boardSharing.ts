@@ -16,6 +16,7 @@ import type { BoardSharePreparationReceipt, BoardSharingModeReceipt } from '../.
 import type { FolderMembership } from '../../../shared/channels/projectShare.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { captureAccountScope, currentAccount } from '../../bridge/index.ts';
 import { type ActionParts, confirmed, requireUserId } from '../actions/actionParts.ts';
 import { isFull } from '../live/liveState.ts';
@@ -184,7 +185,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     unshare: (boardId: ProjectId) => change(boardId, 'private'),
     /** Dismisses a failure. If sharing could not be started, the board becomes private again. */
     async giveUp(boardId: ProjectId): Promise<void> {
-      if (works.getState()[boardId]?.wish === 'shared') await change(boardId, 'private');
+      if (memberOf(works.getState(), boardId)?.wish === 'shared') await change(boardId, 'private');
       else show(boardId, null);
     },
     readAccess,
@@ -193,7 +194,7 @@ export function createBoardSharing({ projects, openBoards, rows, invoke, sync, c
     resume(): void {
       for (const { boardId } of openBoards.all()) {
         const board = findBoard(projects.store.getState().projects, boardId)?.board;
-        const isWorking = works.getState()[boardId]?.status === 'working';
+        const isWorking = memberOf(works.getState(), boardId)?.status === 'working';
         if (readBoardSharingMode(board) === 'preparing' && !isWorking) {
           void change(boardId, 'shared', { isResumed: true });
         }

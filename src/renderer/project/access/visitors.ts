@@ -8,6 +8,7 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { PersonProfile } from '../../board/people/people.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { createBoardProfiles } from '../live/boardProfiles.ts';
@@ -39,7 +40,7 @@ export function useVisitors(boardId: ProjectId | null): Visitors | undefined {
       if (shown.size === 0) removeEventListener('focus', reading.schedule);
     };
   }, [boardId]);
-  return useStore(visitors, (held) => (boardId ? held[boardId] : undefined));
+  return useStore(visitors, (held) => (boardId ? memberOf(held, boardId) : undefined));
 }
 
 async function readVisitors(): Promise<void> {

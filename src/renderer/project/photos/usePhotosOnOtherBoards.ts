@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { openPage } from '../../platform/pages/navigation.ts';
@@ -24,7 +25,7 @@ const noticeOf = (canvasId: BoardId) => `photos-of-${canvasId}`;
  */
 export function usePhotosOnOtherBoards(boardId: ProjectId, openCanvasId: BoardId | null, isShown = true): Counts {
   const [counts, setCounts] = useState<Counts>(new Map());
-  const hasOthers = useStore(canvasLists, (lists) => (lists[boardId]?.length ?? 0) > 1);
+  const hasOthers = useStore(canvasLists, (lists) => (memberOf(lists, boardId)?.length ?? 0) > 1);
   const subject = isShown && hasOthers && !isPhoneLayout() ? `${boardId} ${openCanvasId}` : null;
   const newest = useRef<string | null>(null);
   useEffect(() => {
@@ -43,7 +44,7 @@ export function usePhotosOnOtherBoards(boardId: ProjectId, openCanvasId: BoardId
     if (!answer?.success || newest.current !== subject) return;
     const found = new Map(answer.counts.map(({ canvasId, count }) => [canvasId, count]));
     setCounts(found);
-    for (const { id, name } of canvasLists.getState()[boardId] ?? []) {
+    for (const { id, name } of memberOf(canvasLists.getState(), boardId) ?? []) {
       if (id !== openCanvasId) report({ boardId, canvasId: id, name, count: found.get(id) ?? 0 });
     }
   }

@@ -6,6 +6,7 @@
 import type { BoardAuthority } from '../../../shared/board/access/boardAuthority.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { captureAccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
 import type { BodyKey, LocalBodies, LocalBodyInfo } from '../saving/localBodies.ts';
@@ -82,7 +83,7 @@ export function createBoardReading({ rows, localBodies, invoke, onLateAnswer }: 
       noteCanvases(canvasesOf(answer.board));
       return true;
     }
-    if (canvasLists.getState()[boardId]) return true;
+    if (memberOf(canvasLists.getState(), boardId)) return true;
     const copies = await localCanvases(boardId);
     const entries = copies.map(({ canvasId, canvasName, name }, position) => ({
       id: canvasId,

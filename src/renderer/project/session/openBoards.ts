@@ -13,6 +13,7 @@ import type { BoardHistory } from '../../../shared/board/editing/history.ts';
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { TeamAssetAuthorityKind } from '../../../shared/teamAssets/uploadV2Messages.ts';
 import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope, type InvokeMain, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
@@ -153,7 +154,7 @@ export function createOpenBoards(options: OpenBoardsOptions) {
   }
 
   function noteMove(boardId: ProjectId): void {
-    moved.setState((counts) => ({ [boardId]: (counts[boardId] ?? 0) + 1 }));
+    moved.setState((counts) => ({ [boardId]: (memberOf(counts, boardId) ?? 0) + 1 }));
   }
 
   /** A guest of the team has joined it. The server would refuse the images that are uploaded as a guest. */

@@ -5,6 +5,7 @@ import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import { openBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import type { BoardDataClient } from '../../../shared/board/saving/boardDataClient.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { type AccountScope, type InvokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { decideBoardShareBlocked } from '../access/boardShareGate.ts';
 import type { BoardRows } from '../saving/boardRows.ts';
@@ -53,7 +54,8 @@ export function createRowSaving({ projects, rows, localBodies, client, invoke, .
     /** Remembers the name, because a deleted row is no longer in the list. */
     const rowNow = () => {
       const listed = placeOf(boardId);
-      const canvasName = canvasLists.getState()[boardId]?.find(({ id }) => id === canvasId)?.name ?? row.canvasName;
+      const canvasName =
+        memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name ?? row.canvasName;
       if (listed) row = { name: listed.board.name, projectId: listed.project.id, ...(canvasName && { canvasName }) };
       return row;
     };

@@ -2,6 +2,7 @@
 
 import { pause } from '../../../shared/async/pause.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { countUnfinished } from '../../board/files/boardDocuments.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
 import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
@@ -104,7 +105,11 @@ export function createUnsyncedBoards(options: UnsyncedBoardsOptions) {
   /** Edits of shared boards are sent only while the board is open. */
   async function hasUnsentEdits(userId: string, boardId: ProjectId): Promise<boolean> {
     if (!isListedByServer(boardId)) await options.readCanvases(boardId);
-    const places = (canvasLists.getState()[boardId] ?? []).map(({ id }) => ({ userId, boardId, canvasId: id }));
+    const places = (memberOf(canvasLists.getState(), boardId) ?? []).map(({ id }) => ({
+      userId,
+      boardId,
+      canvasId: id,
+    }));
     const pending = await Promise.all(
       places.filter((place) => !isOpen(place)).map((place) => options.unsentOf(place).pending()),
     );

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { createRetries } from '../../../shared/async/retries.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { openBoards, projects } from '../index.ts';
 import { findBoard } from '../state/projectsState.ts';
 import type { BoardSession } from './boardSession.ts';
@@ -35,7 +36,7 @@ const RETRIED_REASONS: readonly FailureReason[] = ['unreachable', 'images-pendin
 export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null): BoardOpening {
   const [attempt, setAttempt] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; answer: Answer } | null>(null);
-  const moved = useStore(openBoards.moved, (counts) => counts[boardId] ?? 0);
+  const moved = useStore(openBoards.moved, (counts) => memberOf(counts, boardId) ?? 0);
   const key = `${boardId} ${canvasId} ${attempt}`;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a moved board is opened again and stays visible meanwhile

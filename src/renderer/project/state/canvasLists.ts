@@ -3,6 +3,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 
 type CanvasLists = Readonly<Record<string, readonly BoardCanvasEntry[]>>;
 
@@ -43,11 +44,13 @@ export function noteLocalCanvases(boardId: ProjectId, canvases: readonly BoardCa
 }
 
 export function isListedByServer(boardId: ProjectId): boolean {
-  const list = canvasLists.getState()[boardId];
+  const list = memberOf(canvasLists.getState(), boardId);
   return list !== undefined && !localLists.has(list);
 }
 
 /** Returns true only if the server has listed the boards of the project without this one. */
 export function isDeletedCanvas({ boardId, canvasId }: { boardId: ProjectId; canvasId: BoardId }): boolean {
-  return isListedByServer(boardId) && canvasLists.getState()[boardId]?.every(({ id }) => id !== canvasId) === true;
+  return (
+    isListedByServer(boardId) && memberOf(canvasLists.getState(), boardId)?.every(({ id }) => id !== canvasId) === true
+  );
 }

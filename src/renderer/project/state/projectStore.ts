@@ -8,6 +8,7 @@ import { isBoardBodyLoaded, stripBoardBodyFields } from '../../../shared/board/r
 import { openBoardCanvasId, primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { replaceBoardInProjects, resolveBoardThumbnailAssetId } from '../records/boardRecord.ts';
 import { saveBoardGuarded, saveBoardToProjects } from '../saving/bodyPipeline.ts';
 import { canvasLists } from './canvasLists.ts';
@@ -135,7 +136,7 @@ export function createProjectStore({ tabSessions, storage, mirror }: ProjectStor
       const board = findBoard(projects, boardId)?.board;
       if (!board || !isBoardBodyLoaded(board)) return;
       // Lists show the first board of a project, so the image of another one must not replace it.
-      const firstId = canvasLists.getState()[boardId]?.[0]?.id ?? primaryBoardCanvasId(boardId);
+      const firstId = memberOf(canvasLists.getState(), boardId)?.[0]?.id ?? primaryBoardCanvasId(boardId);
       const isFirst = openBoardCanvasId(board) === firstId;
       const catalogThumbnailAssetId = isFirst
         ? resolveBoardThumbnailAssetId(board)

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { LinkInvite, LinkInviteTarget } from '../../../shared/channels/linkInvite.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { Button, RetryButton, TextButton, TextField } from '../../ui/index.ts';
 import { deadlineOf } from '../../ui/timeAgo.ts';
 import { PersonRow } from '../PeopleList.tsx';
@@ -68,7 +69,7 @@ export function InviteLinkSection({ target: given, role, prepare }: InviteLinkSe
         {invites
           .filter((invite) => invite.status !== 'accepted')
           .map((invite) => (
-            <InviteRow key={invite.inviteId} invite={invite} link={links[invite.email]} onRevoked={reload} />
+            <InviteRow key={invite.inviteId} invite={invite} link={memberOf(links, invite.email)} onRevoked={reload} />
           ))}
       </ul>
     </section>

@@ -3,6 +3,7 @@
 import { type CSSProperties, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { useCanvasState, useViewport } from '../../board/canvas/CanvasContext.ts';
 import { type BoardPeople, participantName, userColorOf } from '../../board/people/people.ts';
 import { usePointerOnBoard } from '../../board/people/usePointerOnBoard.ts';
@@ -61,7 +62,7 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
   }, [live, isReviewing]);
 
   // All boards of a project share one review, so hide the pointers of people on other boards.
-  const shown = isReviewing ? participants.filter(({ sessionId }) => cursors[sessionId]) : [];
+  const shown = isReviewing ? participants.filter(({ sessionId }) => memberOf(cursors, sessionId)) : [];
   const sessions = shown.map(({ sessionId }) => sessionId).join(' ');
   useEffect(() => {
     people.reviewing.setState(new Set(sessions.split(' ')), true);
@@ -75,7 +76,7 @@ function JoinedReview({ live, people, isReviewing }: JoinedReviewProps) {
           zoom={zoom}
           cursors={shown.flatMap((person) => {
             const { sessionId: actorSessionId, actorUserId } = person;
-            const cursor = cursors[actorSessionId];
+            const cursor = memberOf(cursors, actorSessionId);
             const name = participantName(person, profiles);
             return cursor ? { ...cursor, actorSessionId, color: userColorOf(actorUserId), name } : [];
           })}

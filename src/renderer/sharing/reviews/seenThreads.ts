@@ -3,6 +3,7 @@
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { type Memory, recall, remember } from '../../bridge/remembered.ts';
 
 /** The key of the latest comment when this computer first loaded the comments of the board. */
@@ -43,7 +44,7 @@ export function createSeenThreads({ userId, boardId }: { userId: string; boardId
       const isUnread = (thread: BoardReviewThread) => {
         const latest = latestOf(thread);
         const isNew = thread.status === 'open' || latest > textOf(seen[KNOWN_SINCE]);
-        return isNew && latest > textOf(seen[thread.id]) && concernsUser(thread);
+        return isNew && latest > textOf(memberOf(seen, thread.id)) && concernsUser(thread);
       };
       return new Set(threads.filter(isUnread).map(({ id }) => id));
     },

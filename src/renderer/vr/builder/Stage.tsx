@@ -1,8 +1,8 @@
 import { ArrowLeftRight, ArrowUp, Eye, Info } from 'lucide-react';
 import { type CSSProperties, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { VrHotspotDesignKind, VrProject } from '../../../shared/vr/model.ts';
-import { memberOf } from '../../../shared/vr/values.ts';
 import {
   createVrIndividualHotspot,
   createVrInfoHotspot,

@@ -3,6 +3,7 @@
  * published pages pass in a tour and a way to load its files.
  */
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type {
   VrAssetRef,
   VrIndividualHotspot,
@@ -11,7 +12,6 @@ import type {
   VrOverlayKey,
   VrOverlayPosition,
 } from '../../../shared/vr/model.ts';
-import { memberOf } from '../../../shared/vr/values.ts';
 import {
   resolveVrProjectStartSceneId,
   VR_VIEWER_FONT_FAMILY_PRESETS,

@@ -1,5 +1,6 @@
 /** The data that the viewer needs. Both the tours of the builder and the public form of a tour have this type. */
 
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { withScheme } from '../../../shared/records/texts.ts';
 import type {
   VrAssetRef,
@@ -13,7 +14,6 @@ import type {
 } from '../../../shared/vr/model.ts';
 import { getDefaultSetId } from '../../../shared/vr/options.ts';
 import { VR_DEFAULT_FOV } from '../../../shared/vr/scenes.ts';
-import { memberOf } from '../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../shared/vr/vrProjectMigrations.ts';
 import type { VrTexts } from '../../../shared/vr/vrTexts.ts';
 

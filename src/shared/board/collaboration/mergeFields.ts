@@ -1,5 +1,6 @@
 /** Merges changes of two people to the same field, such as a text or a table, which is stored as a single value. */
 import { mergeLayerStacks } from '../../layers/mergeLayerStacks.ts';
+import { memberOf } from '../../records/memberOf.ts';
 import { isPlainRecord } from '../content/plainValues.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
 import { mergeTables } from '../table/mergeTables.ts';
@@ -47,7 +48,7 @@ export function mergeField(
   earlier: PlainValue = base,
 ): PlainValue {
   try {
-    return MERGES[key]?.(base, mine, theirs, earlier) ?? theirs;
+    return memberOf(MERGES, key)?.(base, mine, theirs, earlier) ?? theirs;
   } catch {
     // The table may have been created by a newer version. Keep it, because normalizing it could delete data.
     return theirs;

@@ -92,10 +92,11 @@ function copyOf(value: unknown, path: Set<object>): PlainValue | undefined {
 }
 
 /**
- * No program writes these keys. "__proto__" would change the prototype of the copy. With one of the others, converting the
- * record to text throws an error: somebody could add such a node to a board, and nobody could open the board anymore.
+ * No program writes these keys. "__proto__" would change the prototype of the copy. The others are found in every record,
+ * also in one that doesn't contain them, and "toString" is called to convert the record to text: somebody could add such a
+ * node to a board, and nobody could open the board anymore.
  */
-const FORBIDDEN_KEYS: ReadonlySet<string> = new Set(['__proto__', 'toString', 'valueOf']);
+const FORBIDDEN_KEYS: ReadonlySet<string> = new Set(Object.getOwnPropertyNames(Object.prototype));
 
 function copyOfRecord(value: object, path: Set<object>): PlainRecord | undefined {
   if (!isPlainRecord(value)) return undefined;

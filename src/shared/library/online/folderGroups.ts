@@ -1,6 +1,7 @@
 /**
  * Sorts the folders of the catalog into groups. Folders have a single name on the server; known ones are translated.
  */
+import { memberOf } from '../../records/memberOf.ts';
 import type { OnlineItemCounts, OnlineLibraryFolder } from './onlineRecords.ts';
 
 /** Maps groups and kinds to the names that a folder can have. */
@@ -76,7 +77,7 @@ export function groupFolders(
 ): FolderGroup[] {
   const parents = new Set(folders.map(({ parentId }) => parentId));
   const placed = folders.flatMap((folder) => {
-    const count = counts[folder.id] ?? 0;
+    const count = memberOf(counts, folder.id) ?? 0;
     const place = classify(folder, folders);
     // This folder only contains other folders, which are listed separately.
     if (place.isContainer && count === 0 && parents.has(folder.id)) return [];

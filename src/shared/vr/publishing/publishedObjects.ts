@@ -1,5 +1,5 @@
 /** The keys of published tours in the object store. */
-import { memberOf } from '../values.ts';
+import { memberOf } from '../../records/memberOf.ts';
 
 /** Shared files are named after their content, so the extension must always be the same for a MIME type. */
 export const CANONICAL_EXTENSION_BY_MIME: Readonly<Record<string, string>> = Object.freeze({

@@ -2,8 +2,8 @@
 import { z } from 'zod';
 import { codedError } from '../../errors/codedError.ts';
 import { readExact } from '../../records/exactRecord.ts';
+import { memberOf } from '../../records/memberOf.ts';
 import { canonicalTime, sha256Hex, wholeNumber } from '../../records/shapes.ts';
-import { memberOf } from '../values.ts';
 import { CANONICAL_EXTENSION_BY_MIME, MAX_ASSET_MAP_BYTES } from './publishedObjects.ts';
 import { CONFIG_MIME, incrementalSlug } from './publishShapes.ts';
 import { RESERVED_SLUGS } from './vrPublishSlugPolicy.ts';

@@ -1,8 +1,9 @@
 /** Rules for the fields of the viewer settings: numbers with steps, options and colors. */
 
+import { memberOf } from '../../records/memberOf.ts';
 import { clampNumber, finiteNumber, numberOf } from '../../records/numbers.ts';
 import * as viewerConstants from '../constants/vrViewerConstants.ts';
-import { isObject, memberOf, stringOf, toSixDecimals } from '../values.ts';
+import { isObject, stringOf, toSixDecimals } from '../values.ts';
 
 /** A plain object, so that constants can be looked up by name. */
 const constants = { ...viewerConstants };

@@ -1,7 +1,8 @@
 /** The design of hotspots: a default for each kind, and fields that single hotspots override. */
+import { memberOf } from '../../records/memberOf.ts';
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrHotspotDesign, VrHotspotDesignField, VrHotspotDesignKind, VrHotspotDesignOverrides } from '../model.ts';
-import { isObject, memberOf, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
+import { isObject, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
 import {
   colorRule,
   normalizeOptionalScaleMultiplier,

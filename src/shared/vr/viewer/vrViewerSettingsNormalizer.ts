@@ -1,8 +1,9 @@
 /** Normalizes the viewer settings of a tour and the positions of its overlays. */
+import { memberOf } from '../../records/memberOf.ts';
 import { VR_GLOBAL_OPTION_BUTTONS_DEFAULT_POSITION } from '../constants/vrOptionConstants.ts';
 import * as constants from '../constants/vrViewerConstants.ts';
 import type { VrControlPosition, VrOverlayKey, VrOverlayPosition, VrViewerSettings } from '../model.ts';
-import { limitText, memberOf, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
+import { limitText, normalizeStrictBoolean, objectOf, recordByKeys } from '../values.ts';
 import { normalizeSteppedNumber, type Scale, scaleRule } from './fieldRules.ts';
 import { normalizeVrViewerDesignSettings } from './viewerDesign.ts';
 

@@ -13,6 +13,7 @@ import type {
   OnlineLibraryManifest,
 } from '../../../../shared/library/online/onlineRecords.ts';
 import { isRecord, parsedJson } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { LocalDatabase, SqlRow } from '../../../db/index.ts';
 import { countRows } from '../../../db/rows.ts';
 import {
@@ -226,7 +227,7 @@ export function createOnlineLibraryCache(db: LocalDatabase) {
       const all = published();
       const directCountsByFolderId: Record<string, number> = {};
       for (const { folderId } of all) {
-        if (folderId) directCountsByFolderId[folderId] = (directCountsByFolderId[folderId] ?? 0) + 1;
+        if (folderId) directCountsByFolderId[folderId] = (memberOf(directCountsByFolderId, folderId) ?? 0) + 1;
       }
       const unassignedCount = all.filter(({ folderId }) => !folderId).length;
       return cached({ totalCount: all.length, unassignedCount, directCountsByFolderId }, all.length > 0);

@@ -3,9 +3,10 @@
  * data.
  */
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { VrExportManifest, VrExportManifestAsset } from '../../../../shared/vr/exports/vrExportManifest.ts';
 import { buildVrAssetDataEntryPath } from '../../../../shared/vr/exports/vrExportZipPlanner.ts';
-import { isObject, memberOf, stringOf } from '../../../../shared/vr/values.ts';
+import { isObject, stringOf } from '../../../../shared/vr/values.ts';
 import { normalizeVrAssetExtension } from '../../../../shared/vr/vrAssetReferenceModel.ts';
 import { findAssetOriginalPath } from '../assets/vrImportAssetCopy.ts';
 

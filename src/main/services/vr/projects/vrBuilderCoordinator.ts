@@ -4,6 +4,7 @@ import type { VrProjectListEntry } from '../../../../shared/channels/vrBuilder.t
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
 import { createVrProjectIn } from '../../../../shared/vr/newTour.ts';
 import {
@@ -15,7 +16,7 @@ import {
   touchVrProject,
   withVrProjectTitle,
 } from '../../../../shared/vr/project.ts';
-import { cleanNullableString, cleanString, memberOf } from '../../../../shared/vr/values.ts';
+import { cleanNullableString, cleanString } from '../../../../shared/vr/values.ts';
 import { assertProjectId, isProjectId, vrConfigPath, vrProjectDir, vrProjectRoot } from '../account/vrPaths.ts';
 import { enqueueVrProjectMutation } from '../account/vrProjectMutationQueue.ts';
 import { vrScopedLocalFileStorageService as files } from '../account/vrScopedLocalFileStorageService.ts';

@@ -1,5 +1,6 @@
 /** Adds the types of a tour to another one, for example as further unit types of the same building. */
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { freeName } from '../../../../shared/records/texts.ts';
 import type {
   VrDroppedGlobalOptionSet,
@@ -11,7 +12,7 @@ import type {
 import { normalizeVrGlobalOptionSetsWithReport, ROLE_LIMITS } from '../../../../shared/vr/optionSets.ts';
 import { getBaseGlobalSetId, getDefaultSetId } from '../../../../shared/vr/options.ts';
 import { normalizeVrProject } from '../../../../shared/vr/project.ts';
-import { cleanString, createId, memberOf } from '../../../../shared/vr/values.ts';
+import { cleanString, createId } from '../../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 
 export interface MergedProject {

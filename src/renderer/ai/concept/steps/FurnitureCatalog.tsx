@@ -6,6 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { onlineItemName } from '../../../../shared/library/online/itemName.ts';
 import type { OnlineLibraryListItem } from '../../../../shared/library/online/onlineRecords.ts';
 import { matchesQuery } from '../../../../shared/records/matchesQuery.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { createPromiseCache, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
@@ -149,7 +150,7 @@ async function readCatalog(): Promise<CatalogItem[]> {
   }
   return found
     .flatMap((item) => {
-      const model = manifest.items[item.id.toLowerCase()];
+      const model = memberOf(manifest.items, item.id.toLowerCase());
       const kind = model?.lamp === 'pendant' ? 'pendant' : kindOfNames([item.name, ...item.tags]);
       return model && kind ? [{ item, kind, sizeMm: model.sizeMm }] : [];
     })

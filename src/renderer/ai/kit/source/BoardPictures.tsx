@@ -7,6 +7,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import { openBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import { nodeDisplayTitle } from '../../../board/nodes/nodeDisplayTitle.ts';
 import { shownMaterialSize } from '../../../board/nodes/picture/materialFile.ts';
@@ -68,7 +69,7 @@ interface OpenedBoardProps extends Pick<BoardPicturesProps, 'onPick'> {
 function OpenedBoard({ boardId, onPick, onRetry }: OpenedBoardProps) {
   const { t } = useTranslation('aiTools');
   const { status, session } = useResultBoard(boardId);
-  const canvases = useStore(canvasLists, (lists) => lists[boardId]) ?? [];
+  const canvases = useStore(canvasLists, (lists) => memberOf(lists, boardId)) ?? [];
   const [chosen, setChosen] = useState<BoardId | null>(null);
   const canvasId = chosen ?? session?.canvasId;
   return (

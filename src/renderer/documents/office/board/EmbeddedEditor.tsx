@@ -10,6 +10,7 @@ import { useStore } from 'zustand';
 import type { AreaRect, OfficeEmbedCommand } from '../../../../shared/channels/officeFiles.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { addToast, IconButton } from '../../../ui/index.ts';
 import { callOffice, describeOfficeError } from '../officeCalls.ts';
 import { embeddedFile, openFiles, shownStepOf } from '../openFiles.ts';
@@ -25,13 +26,13 @@ const COMMANDS = [
 
 export function EmbeddedEditor({ boardId }: { boardId: ProjectId }) {
   const fileId = useStore(embeddedFile, (state) => state.fileId);
-  const file = useStore(openFiles, ({ files }) => (fileId ? files[fileId] : undefined));
+  const file = useStore(openFiles, ({ files }) => (fileId ? memberOf(files, fileId) : undefined));
   return fileId && file?.isEmbedded && file.boardId === boardId ? <Editor key={fileId} fileId={fileId} /> : null;
 }
 
 function Editor({ fileId }: { fileId: string }) {
   const { t } = useTranslation(['officeFiles', 'common']);
-  const file = useStore(openFiles, ({ files }) => files[fileId]);
+  const file = useStore(openFiles, ({ files }) => memberOf(files, fileId));
   const [isClosing, setClosing] = useState(false);
   const area = useRef<HTMLDivElement>(null);
   useEffect(() => (area.current ? reportArea(fileId, area.current) : undefined), [fileId]);
@@ -121,7 +122,7 @@ function reportArea(fileId: string, element: HTMLElement): () => void {
     content.disconnect();
     cancelAnimationFrame(frame);
     // After closing, there is nothing left to hide.
-    if (openFiles.getState().files[fileId]) send(null);
+    if (memberOf(openFiles.getState().files, fileId)) send(null);
   };
 }
 

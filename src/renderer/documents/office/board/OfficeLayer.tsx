@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../../shared/board/model.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
@@ -35,7 +36,7 @@ const FILES: WaitingCards<CardOfficeFile> = {
 const TITLES: CardTitles = {
   type: 'officeFileNode',
   idField: 'officeFileId',
-  documentsOf: (boardId) => officeRows.getState().rowsByBoard[boardId],
+  documentsOf: (boardId) => memberOf(officeRows.getState().rowsByBoard, boardId),
   reload: (boardId) => loadOfficeRows(boardId).then(() => true),
   subscribe: (follow) => officeRows.subscribe(follow),
 };

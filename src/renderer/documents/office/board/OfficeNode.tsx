@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { type Brush, drawText } from '../../../board/canvas/far/brush.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
@@ -24,7 +25,7 @@ function OfficeFileCard({ file }: { file: CardOfficeFile }) {
   const { boardId } = useCanvas().board;
   const facts = useOfficeFacts(boardId, file.id);
   const missing = useMissingReason(boardId, facts === null ? file.id : null);
-  const open = useStore(openFiles, ({ files }) => files[file.id]);
+  const open = useStore(openFiles, ({ files }) => memberOf(files, file.id));
   const kind = facts?.file.kind ?? file.kind;
   const title = facts?.file.title ?? file.title;
   const version = facts && t('version', { version: facts.file.version });
@@ -60,7 +61,7 @@ function paint(brush: Brush, item: SceneItem): void {
   surface.fillRect(x, y, width, height);
   surface.fillStyle = colors.raised;
   surface.fillRect(x, y, width, sheetHeight);
-  const text = officeRows.getState().facts[file.id]?.file.title ?? file.title;
+  const text = memberOf(officeRows.getState().facts, file.id)?.file.title ?? file.title;
   const words = { x: x + 12, y: y + sheetHeight + 10, width: Math.max(1, width - 24), height: 18 };
   drawText(brush, { text, fontSize: 13, color: colors.ink }, words);
 }
@@ -71,7 +72,7 @@ export const officeView: NodeView = {
   open(canvas, { node }) {
     const file = officeFileOf(node);
     if (!file) return;
-    const title = officeRows.getState().facts[file.id]?.file.title ?? file.title;
+    const title = memberOf(officeRows.getState().facts, file.id)?.file.title ?? file.title;
     void openOfficeFile({ ...file, title, boardId: canvas.board.boardId }, { embed: true });
   },
 };

@@ -1,5 +1,6 @@
 import { Download, FileText, SquareCheck, Upload } from 'lucide-react';
 import { codedError } from '../../../../shared/errors/codedError.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { ActionContext } from '../../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../../board/features.ts';
 import { nodeAt } from '../../../board/gestures/hitTest.ts';
@@ -21,7 +22,7 @@ const OFFICE_FILE = /\.(docx|hwpx?|xls[xm]?|ods|csv)$/i;
 
 /** The file may have been renamed since its card was added. */
 function currentFile(file: CardOfficeFile): CardOfficeFile {
-  return { ...file, title: officeRows.getState().facts[file.id]?.file.title ?? file.title };
+  return { ...file, title: memberOf(officeRows.getState().facts, file.id)?.file.title ?? file.title };
 }
 
 function onlyFile({ items: [item, ...others] }: ActionContext) {
@@ -40,7 +41,7 @@ export const officeFeature: BoardFeature = {
       group: 'file',
       icon: SquareCheck,
       label: 'officeFiles:finish',
-      visible: (context) => openFiles.getState().files[onlyFile(context)?.id ?? '']?.editing === 'button',
+      visible: (context) => memberOf(openFiles.getState().files, onlyFile(context)?.id ?? '')?.editing === 'button',
       run: (context) => void finishOfficeFile(onlyFile(context)?.id ?? ''),
     },
     {

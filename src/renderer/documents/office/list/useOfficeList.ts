@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../../shared/channels/officeFiles.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
 import { loadOfficeRows, officeRows } from '../officeRows.ts';
 
@@ -8,8 +9,8 @@ const NO_ROWS: readonly OfficeFileRow[] = [];
 
 /** Returns the office files of a project: first the cached list, then the one from the server. */
 export function useOfficeList(boardId: ProjectId) {
-  const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
-  const hasMore = useStore(officeRows, ({ hasMoreByBoard }) => hasMoreByBoard[boardId] ?? false);
+  const rows = useStore(officeRows, ({ rowsByBoard }) => memberOf(rowsByBoard, boardId));
+  const hasMore = useStore(officeRows, ({ hasMoreByBoard }) => memberOf(hasMoreByBoard, boardId) ?? false);
   const [loaded, retry] = useLoaded(() => loadOfficeRows(boardId));
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, hasMore, retry } as const;
 }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
@@ -22,7 +23,7 @@ const NOTES: WaitingCards = {
 const TITLES: CardTitles = {
   type: 'noteNode',
   idField: 'pageId',
-  documentsOf: (boardId) => pages.store.getState().pagesByBoard[boardId],
+  documentsOf: (boardId) => memberOf(pages.store.getState().pagesByBoard, boardId),
   reload: pages.lists.loadPages,
   subscribe: (follow) => pages.store.subscribe(follow),
 };

@@ -15,6 +15,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { pageLink } from '../../../platform/pages/navigation.ts';
 import { isHomeProject } from '../../../project/access/homeProject.ts';
 import {
@@ -46,7 +47,7 @@ export interface PageListProps {
 
 export function PageList({ boardId, selectedId, canEdit, canvas }: PageListProps) {
   const { t } = useTranslation('pages');
-  const list = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]);
+  const list = useStore(pages.store, ({ pagesByBoard }) => memberOf(pagesByBoard, boardId));
   const { loading, error } = useStore(pages.store);
   const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);

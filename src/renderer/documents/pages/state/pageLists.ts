@@ -7,6 +7,7 @@ import type { PageFailure, PageRecord } from '../../../../shared/channels/pages.
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import { createListReads } from '../../items/listReads.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
@@ -24,7 +25,7 @@ const FRESH_MS = 10_000;
 export type PageLists = ReturnType<typeof createPageLists>;
 
 export function createPageLists({ store, leases, invoke }: PagePorts) {
-  const pagesOf = (boardId: ProjectId) => store.getState().pagesByBoard[boardId];
+  const pagesOf = (boardId: ProjectId) => memberOf(store.getState().pagesByBoard, boardId);
   const readAt = new Map<string, number>();
   const { noteChange, read } = createListReads();
 

@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
@@ -33,7 +34,7 @@ const SHEETS: WaitingCards = {
 const TITLES: CardTitles = {
   type: 'sheetNode',
   idField: 'sheetId',
-  documentsOf: (boardId) => sheets.lists.store.getState().rowsByBoard[boardId],
+  documentsOf: (boardId) => memberOf(sheets.lists.store.getState().rowsByBoard, boardId),
   reload: sheets.lists.load,
   subscribe: (follow) => sheets.lists.store.subscribe(follow),
 };

@@ -4,6 +4,7 @@ import type { BoardNode } from '../../../../shared/board/model.ts';
 import type { SheetListEntry } from '../../../../shared/channels/sheets.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { openSheet } from '../sheetCommands.ts';
@@ -21,7 +22,7 @@ export function sheetOfCard(
   boardId: ProjectId,
   { rowsByBoard } = sheets.lists.store.getState(),
 ): SheetListEntry | null | undefined {
-  const lists = projectsOfCard(node, boardId).map((id) => rowsByBoard[id]);
+  const lists = projectsOfCard(node, boardId).map((id) => memberOf(rowsByBoard, id));
   const row = lists.flatMap((list) => list ?? []).find(({ id }) => id === sheetIdOf(node));
   return row ?? (lists.every(Boolean) ? undefined : null);
 }

@@ -8,6 +8,7 @@ import type { SheetListEntry, SheetRecord } from '../../../../shared/channels/sh
 import { codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { InvokeMain } from '../../../bridge/index.ts';
 import { createListReads } from '../../items/listReads.ts';
 import type { createPageEditLeases } from '../../items/pageEditLeases.ts';
@@ -36,7 +37,7 @@ export function createSheetLists({
   const reads = createSingleFlight<boolean>();
   const { noteChange, read } = createListReads();
 
-  const rowsOf = (boardId: ProjectId) => store.getState().rowsByBoard[boardId];
+  const rowsOf = (boardId: ProjectId) => memberOf(store.getState().rowsByBoard, boardId);
   const find = (sheetId: string) =>
     Object.values(store.getState().rowsByBoard)
       .flat()

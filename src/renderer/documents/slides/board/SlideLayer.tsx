@@ -7,6 +7,7 @@ import type { Point } from '../../../../shared/board/model.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
 import { officeKindOfName } from '../../../../shared/office/officeFiles.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import { addDocuments } from '../../../board/clipboard/files.ts';
@@ -31,7 +32,7 @@ const VIEW_SETTLES_MS = 600;
 const TITLES: CardTitles = {
   type: 'slideDocumentNode',
   idField: 'documentId',
-  documentsOf: (boardId) => slideRows.getState().rowsByBoard[boardId],
+  documentsOf: (boardId) => memberOf(slideRows.getState().rowsByBoard, boardId),
   reload: (boardId) => loadSlideRows(boardId).then(() => true),
   subscribe: (follow) => slideRows.subscribe(follow),
 };

@@ -6,6 +6,7 @@ import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFreePlace } from '../../../board/gestures/freePlace.ts';
@@ -39,7 +40,7 @@ export function slidesOfCard(
   { rowsByBoard } = slideRows.getState(),
 ): DrawingDocumentSummaryRow | null | undefined {
   const { documentId } = slideCardOf(node);
-  const lists = projectsOfCard(node, boardId).map((id) => rowsByBoard[id]);
+  const lists = projectsOfCard(node, boardId).map((id) => memberOf(rowsByBoard, id));
   const row = lists.flatMap((list) => list ?? []).find(({ id }) => id === documentId);
   return row ?? (lists.every(Boolean) ? undefined : null);
 }
@@ -48,7 +49,9 @@ export function slidesOfCard(
 export function projectOfSlides(node: BoardNode, boardId: ProjectId): string {
   const { rowsByBoard } = slideRows.getState();
   const { documentId, boardId: named } = slideCardOf(node);
-  const listing = projectsOfCard(node, boardId).filter((id) => rowsByBoard[id]?.some((row) => row.id === documentId));
+  const listing = projectsOfCard(node, boardId).filter((id) =>
+    memberOf(rowsByBoard, id)?.some((row) => row.id === documentId),
+  );
   // The rows of a team don't contain the id of the project.
   return listing.find(namesTeamBoard) ?? (slidesOfCard(node, boardId)?.boardId || named || boardId);
 }

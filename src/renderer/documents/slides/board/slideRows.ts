@@ -5,6 +5,7 @@ import { pause } from '../../../../shared/async/pause.ts';
 import { createSingleFlight } from '../../../../shared/async/singleFlight.ts';
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { onAccountCleanup } from '../../../platform/session/accountCleanup.ts';
 import { listDeletedSlides } from '../list/slideCommands.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
@@ -53,7 +54,7 @@ export async function loadSlideRows(boardId: ProjectId): Promise<void> {
   if (isComplete) complete.add(boardId);
   else complete.delete(boardId);
   // Otherwise, every card would be rendered again.
-  if (JSON.stringify(documents) === JSON.stringify(slideRows.getState().rowsByBoard[boardId])) return;
+  if (JSON.stringify(documents) === JSON.stringify(memberOf(slideRows.getState().rowsByBoard, boardId))) return;
   slideRows.setState(({ rowsByBoard }) => ({ rowsByBoard: { ...rowsByBoard, [boardId]: documents } }));
 }
 
@@ -74,7 +75,7 @@ export async function areSlidesDeleted(
   signal: AbortSignal,
 ): Promise<boolean> {
   const isListed = () =>
-    boardIds.some((id) => slideRows.getState().rowsByBoard[id]?.some((row) => row.id === documentId));
+    boardIds.some((id) => memberOf(slideRows.getState().rowsByBoard, id)?.some((row) => row.id === documentId));
   for (const delayMs of ARRIVAL_CHECKS_MS) {
     const deleted = await Promise.all(boardIds.map((id) => listDeletedSlides(id).catch(() => [])));
     if (deleted.flat().some(({ id }) => id === documentId)) return !signal.aborted;

@@ -1,7 +1,7 @@
 import { ArrowLeftToLine, ArrowRightToLine, Plus, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { freeNumberedName } from '../../../../shared/records/texts.ts';
-import { memberOf } from '../../../../shared/vr/values.ts';
 import {
   createVrIndividualOption,
   getBaseGlobalSetId,

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand';
-import { memberOf } from '../../../../shared/vr/values.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { TEXT_FIELD } from '../../../board/keyboard/isEditableTarget.ts';
 import { chooseFiles } from '../../../bridge/index.ts';
 import { importProgress, importScenes, PICTURES } from '../tour/importFiles.ts';

@@ -1,5 +1,6 @@
 /** The edits of a tour. Each one takes the tour and returns a changed copy. */
 
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type {
   VrHotspotDesignKind,
   VrImageRef,
@@ -18,7 +19,7 @@ import type {
 } from '../../../../shared/vr/model.ts';
 import { withLeadFormTexts } from '../../../../shared/vr/newTour.ts';
 import { withVrProjectTitle } from '../../../../shared/vr/project.ts';
-import { createId, mapMembers, memberOf } from '../../../../shared/vr/values.ts';
+import { createId, mapMembers } from '../../../../shared/vr/values.ts';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import {
   getBaseGlobalSetId,

@@ -1,11 +1,11 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type {
   VrGlobalOptionSetRole,
   VrOverlayKey,
   VrOverlayPosition,
   VrProjectFormConfig,
 } from '../../../../shared/vr/model.ts';
-import { memberOf } from '../../../../shared/vr/values.ts';
 import type { PanoramaController } from '../panorama/panoramaController.ts';
 import styles from '../TourViewer.module.css';
 import type { ViewerTexts } from '../viewerTexts.ts';
