@@ -6,7 +6,6 @@ import { invokeMain, useMainEvent } from '../../bridge/index.ts';
 import { UnopenedFile } from '../../documents/office/UnopenedFile.tsx';
 import { useDropsOnDocuments } from '../../library/useDropsOnDocuments.ts';
 import { windowClose } from '../../platform/closing/index.ts';
-import { followOpenedDocuments } from '../../platform/pages/earlyInput.ts';
 import { usePlace } from '../../platform/pages/navigation.ts';
 import type { PageRoute } from '../../platform/pages/pageRegistry.ts';
 import { useProfileNameUpdates } from '../../platform/session/accountName.ts';
@@ -146,5 +145,4 @@ export function showInTitleBar(title: string): void {
 export function startAt(link: string, title: string | null): void {
   if (!location.hash) history.replaceState(null, '', link);
   if (title) showInTitleBar(title);
-  followOpenedDocuments();
 }

@@ -1,12 +1,10 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { pause } from '../../../shared/async/pause.ts';
-import { repeatEarlyInput } from '../../platform/pages/earlyInput.ts';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
-import { focusOpenText, followKeys, takeFocus } from '../keyboard/followKeys.ts';
+import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { refitTablesAfterUndo } from '../nodes/table/fitRows.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
@@ -23,9 +21,6 @@ import { followView } from './mounting.ts';
 import { followDoubleClick, followWheelAndMenu } from './mouseInput.ts';
 import { SelectionAnnouncement } from './SelectionAnnouncement.tsx';
 import { ZoomStyleVariables } from './ZoomStyleVariables.tsx';
-
-/** The first view of a board is animated, see `restoreBoardViewport`. */
-const FIRST_VIEW_MS = 300;
 
 interface BoardCanvasProps {
   canvas: BoardCanvasCore;
@@ -80,13 +75,6 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
     if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
-    // Before that, clicks, texts and photos would be placed somewhere else.
-    const isViewShown = pause(FIRST_VIEW_MS);
-    void repeatEarlyInput(element, {
-      focus: () => focusOpenText(element) || takeFocus(element),
-      whenReady: () => isViewShown,
-      typeWords: (text) => pasteText(element, text),
-    });
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);
@@ -122,10 +110,4 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
       </div>
     </CanvasContext>
   );
-}
-
-function pasteText(element: HTMLElement, text: string): void {
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', text);
-  element.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
 }

@@ -21,7 +21,6 @@ vi.mock('../../board/clipboard/clipboardDocuments.ts', async (readOriginal) => (
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
 vi.mock('../../ui/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), dismissToast }));
 vi.mock('../../project/commands/changeFailure.ts', () => ({ isRetryable: () => true, showChangeFailure }));
-vi.mock('../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 
 it.each([
   ['project', 'createProject', () => createProject('folder')],

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SearchField } from '../../ui/index.ts';
 import { workArea } from '../../ui/workArea.ts';
-import { keepShortcut } from '../pages/earlyInput.ts';
 import styles from './SearchBox.module.css';
 import { type SearchResults, searchEverywhere } from './search.ts';
 
@@ -31,7 +30,7 @@ export function SearchBox() {
       // its address.
       if (isIn('.bn-editor[contenteditable="true"]') && getSelection()?.isCollapsed === false) return;
       // Opening a result would close the dialog and discard what the user has typed there.
-      if (isIn('[role="dialog"]') || keepShortcut(event)) return;
+      if (isIn('[role="dialog"]')) return;
       event.preventDefault();
       field.current?.select();
     };

@@ -5,7 +5,6 @@ import { messageOf } from '../../../shared/errors/codedError.ts';
 import { onMainEvent, sendToMain } from '../../bridge/index.ts';
 import { useSession } from '../../platform/session/session.ts';
 import { addToast } from '../../ui/index.ts';
-import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
 import { followRequestedTeam, OWN_TOURS } from '../requestedTeam.ts';
 import { ExportProgress } from './exports/ExportProgress.tsx';
 import { exporting } from './exports/exporting.ts';
@@ -14,7 +13,6 @@ import { InterruptedPublication } from './publishing/InterruptedPublication.tsx'
 import { publication } from './publishing/publication.ts';
 import { isFinishingPublication } from './publishing/Recovery.tsx';
 import { teams } from './teams.ts';
-import { keepEarlyPhotos, keepPhotosWhile } from './tour/earlyPhotos.ts';
 import { failureText } from './tour/failureText.ts';
 import { countFilesLeft } from './tour/importFiles.ts';
 import { type OpenTarget, openTour } from './tour/openTour.ts';
@@ -46,8 +44,6 @@ function Builder() {
       }),
     [],
   );
-  // The list of tours accepts photos itself.
-  useDroppedFiles((files) => id && keepEarlyPhotos(files));
 
   const open = async (target: OpenTarget) => {
     // The second click of a double click.
@@ -55,8 +51,7 @@ function Builder() {
     newest.current = target;
     setOpening(target.projectId);
     try {
-      // An open tour accepts the photos itself.
-      await (id ? openTour(target) : keepPhotosWhile(() => openTour(target)));
+      await openTour(target);
       // Copies and restored tours of a team are opened without naming the team.
       const { project } = tourSession.store.getState();
       // Without a project, the user has started to create a tour in the meantime, and is still in the same list.

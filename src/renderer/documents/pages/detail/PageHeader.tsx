@@ -7,9 +7,7 @@ import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { PageBlock } from '../../../../shared/pages/pageBlocks.ts';
 import { listOf } from '../../../../shared/records/looseValues.ts';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
-import { dropEarlyInput, repeatEarlyInput, repeatEarlyLine } from '../../../platform/pages/earlyInput.ts';
 import { Popover } from '../../../ui/index.ts';
-import { workArea } from '../../../ui/workArea.ts';
 import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageDetail.module.css';
@@ -61,13 +59,11 @@ function TitleField({
     if (current && current !== document.activeElement) current.value = title;
   }, [title]);
   const isTitleDone = useRef(false);
-  // Focus the title of a new page. The editor can take seconds to load, and text that is typed before would be lost.
+  // The editor below can take longer to load than the title.
   useEffect(() => {
     if (!isNew || disabled || !field.current) return;
     pages.store.setState({ pendingOpenPage: null });
-    void repeatEarlyLine(field.current).then((isOpen) => {
-      isTitleDone.current ||= !isOpen;
-    });
+    field.current.focus();
   }, [isNew, disabled]);
   useEffect(() => {
     if (!isReady) return;
@@ -75,8 +71,6 @@ function TitleField({
     const isInviting = isTitleDone.current || (!disabled && isEmpty(pages.detail.blocks()));
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
     if (isInviting && !isTyping) focusText();
-    if (disabled) dropEarlyInput();
-    else void repeatEarlyInput(workArea.current, { isPlainText: true, ...(!isInviting && { focus: null }) });
   }, [isReady, disabled]);
   return (
     <textarea

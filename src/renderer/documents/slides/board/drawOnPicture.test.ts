@@ -8,7 +8,6 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import { openDrawingFromNode } from './drawOnPicture.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
-vi.mock('../../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext, openPage: vi.fn() }));
 vi.mock('../../../board/nodes/picture/drawPicture.ts', () => ({
   drawPicture: () => ({ width: 4, height: 3, convertToBlob: async () => new Blob() }),

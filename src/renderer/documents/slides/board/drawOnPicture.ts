@@ -16,7 +16,6 @@ import { finalNodeOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { readPicture } from '../../../board/nodes/picture/readPicture.ts';
 import { i18n } from '../../../locales/index.ts';
-import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { readAllNodes } from '../../../project/session/readServerBoard.ts';
 import { addToast, dismissToast } from '../../../ui/index.ts';
@@ -46,16 +45,13 @@ export function isDrawable(node: BoardNode): boolean {
   return PICTURE_NODES.includes(node.type) && assetId !== null && !isStill && node.data.isGhost !== true;
 }
 
-export function openDrawingFromNode(
+export async function openDrawingFromNode(
   canvas: BoardCanvasCore,
   node: BoardNode,
   { mayDuplicate = false } = {},
 ): Promise<void> {
   const openNext = openPageFromHere();
-  // Until the slides exist, the shortcuts for their tools would be those of the board.
-  return keepInputWhile(async () =>
-    openOrCreate(canvas, await finalNodeOf(canvas.board, node), { mayDuplicate, openNext }),
-  );
+  await openOrCreate(canvas, await finalNodeOf(canvas.board, node), { mayDuplicate, openNext });
 }
 
 async function openOrCreate(

@@ -3,7 +3,6 @@ import { callDrawings } from '../session/drawingCalls.ts';
 import { saveSlidesAs } from './slideCommands.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
-vi.mock('../../../platform/pages/earlyInput.ts', () => ({ keepInputWhile: (create: () => unknown) => create() }));
 vi.mock('../../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => openNext, openPage: vi.fn() }));
 vi.mock('../../../ui/index.ts', () => ({ addToast: vi.fn(), confirm: vi.fn() }));
 vi.mock('../session/drawingCalls.ts', () => ({ callDrawings: vi.fn(), drawingSpaceOf: () => ({ kind: 'personal' }) }));

@@ -9,7 +9,6 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { freeCopyName } from '../../../../shared/records/texts.ts';
 import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
-import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { addToast, confirm } from '../../../ui/index.ts';
 import { type CopyTarget, itemCopyRequest } from '../../items/itemCopies.ts';
@@ -37,12 +36,10 @@ const creations = createSingleFlight<void>();
 
 export async function createSlides(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  await keepInputWhile(() =>
-    creations.run(boardId, async () => {
-      const document = await createBlankSlides(boardId);
-      openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
-    }),
-  );
+  await creations.run(boardId, async () => {
+    const document = await createBlankSlides(boardId);
+    openNext('slides', { id: boardId, document: document.id, ...(canvas && { canvas }) });
+  });
 }
 
 /** Creates a full copy and opens it instead of the original. Without a name, it gets a free one. */
@@ -51,22 +48,19 @@ export async function saveSlidesAs(
   { boardId, canvas, name }: { boardId: ProjectId; canvas: string | null; name: string | null },
 ): Promise<void> {
   const openNext = openPageFromHere();
-  // What the user does from now on belongs to the copy. The original would otherwise get it.
-  await keepInputWhile(async () => {
-    if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
-    const { document } = session.store.getState();
-    if (!document) return;
-    const copy = await callDrawings('drawing-document:create', {
-      documentSpace: session.documentSpace,
-      boardId,
-      cloneDocumentFromId: session.id,
-      title: name ?? (await freeTitleOfCopy(boardId, document.title)),
-      activePageId: document.activePageId,
-    });
-    // The copy of the open page, where the user goes on working.
-    const page = copy.document.activePageId;
-    openNext('slides', { id: boardId, document: copy.document.id, page, ...(canvas && { canvas }) });
+  if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
+  const { document } = session.store.getState();
+  if (!document) return;
+  const copy = await callDrawings('drawing-document:create', {
+    documentSpace: session.documentSpace,
+    boardId,
+    cloneDocumentFromId: session.id,
+    title: name ?? (await freeTitleOfCopy(boardId, document.title)),
+    activePageId: document.activePageId,
   });
+  // The copy of the open page, where the user goes on working.
+  const page = copy.document.activePageId;
+  openNext('slides', { id: boardId, document: copy.document.id, page, ...(canvas && { canvas }) });
 }
 
 async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<string> {

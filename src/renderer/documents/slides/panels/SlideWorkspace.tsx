@@ -11,7 +11,6 @@ import { chooseFiles } from '../../../bridge/index.ts';
 import { filesOfDrop } from '../../../platform/arrivingFiles.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
-import { keepInputOf } from '../../../platform/pages/earlyInput.ts';
 import { publicNameOf, useAccountName } from '../../../platform/session/accountName.ts';
 import { accountOf, useSession } from '../../../platform/session/session.ts';
 import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
@@ -21,7 +20,6 @@ import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
-import { keepInputWhileLoading } from '../editor/keepInputWhileLoading.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
@@ -95,7 +93,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
     const leaveWorkArea = followWorkArea(place);
-    const stopKeepingInput = keepInputWhileLoading(place, made);
     let isClosing = false;
     const release = windowClose.holdWork({
       freeze() {
@@ -114,7 +111,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     return () => {
       watcher.disconnect();
       leaveWorkArea();
-      stopKeepingInput();
       const notify = () => addToast({ type: 'error', message: t('notice.saveFailed'), replaceKey: 'slides-unsaved' });
       // Release the window afterwards: closing waits for large images that are still being added, and for a full disk.
       void made
@@ -140,13 +136,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   usePrintShortcut(() => setDialog((open) => open ?? 'print'));
   // The main process doesn't watch slides that this window can't edit.
   useReturnToWindow(() => void (session.store.getState().access !== 'editing' && session.claimAgain()));
-
-  /** Without this, a text that is begun before the new slides are open would be written into these. */
-  function openWhenCreated(creation: Promise<void>): void {
-    const area = stage.current?.parentElement;
-    if (area) keepInputOf(area);
-    creation.catch(fail);
-  }
 
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
   async function saveForPdf(): Promise<void> {
@@ -185,7 +174,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
             <Header
               boardId={boardId}
               canvas={canvas}
-              onNew={() => openWhenCreated(createSlides(boardId, canvas))}
+              onNew={() => void createSlides(boardId, canvas).catch(fail)}
               onOpen={() => setDialog('open')}
               onSaveAs={() => setDialog('save-as')}
               onDownload={() => setDialog('pdf')}
@@ -228,7 +217,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onDragEnter={(event) => event.preventDefault()}
           onDragOver={(event) => event.preventDefault()}
           onDrop={(event) => {
-            if (!workspace) return; // The drop is kept until the slides are open.
+            if (!workspace) return;
             event.preventDefault();
             const files = filesOfDrop(event.nativeEvent);
             workspace.whenLoaded(() => {
@@ -262,7 +251,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               onClose={() => setDialog(null)}
               onSave={(name) => {
                 setDialog(null);
-                openWhenCreated(saveSlidesAs(session, { boardId, canvas, name }));
+                saveSlidesAs(session, { boardId, canvas, name }).catch(fail);
               }}
             />
           )}

@@ -22,7 +22,6 @@ import {
 } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton, RefreshButton } from '../../../ui/rowControls.tsx';
 import { timeAgo } from '../../../ui/timeAgo.ts';
-import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { OWN_TOURS } from '../../requestedTeam.ts';
 import { VrAssetsProvider } from '../../viewer/assets.tsx';
 import { exportActions } from '../exports/exportActions.ts';
@@ -30,7 +29,6 @@ import { exporting, restoreTour } from '../exports/exporting.ts';
 import { PublishedPages } from '../publishing/PublishedPages.tsx';
 import { useTeams } from '../teams.ts';
 import { builderAssets } from '../tour/builderAssets.ts';
-import { isKeepingPhotos, keepEarlyPhotos, keepPhotosWhile } from '../tour/earlyPhotos.ts';
 import { failureText } from '../tour/failureText.ts';
 import { createTour, type OpenTarget, OTHER_TOUR_OPENED, releaseTour, runningRelease } from '../tour/openTour.ts';
 import { answerOf, hasCloudCopy } from '../tour/tourSession.ts';
@@ -101,15 +99,7 @@ export function TourList({ place, onPlace, opening, onOpen }: TourListProps) {
       setBusy(false);
     }
   };
-  const create = (photos?: readonly File[]) =>
-    run(
-      () => keepPhotosWhile(() => createTour(t('untitled'), language, organizationId), photos),
-      t('list.createFailed'),
-    );
-  useDroppedFiles((files) => {
-    if (isKeepingPhotos()) keepEarlyPhotos(files);
-    else if (files.some(({ type }) => type.startsWith('image/'))) void create(files);
-  });
+  const create = () => run(() => createTour(t('untitled'), language, organizationId), t('list.createFailed'));
   const duplicate = async (entry: Entry) => {
     setDuplicated(entry.id);
     await run(async () => {

@@ -1,13 +1,12 @@
 import { ChevronDown, ChevronUp, Flag, ImagePlus, Pencil, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getProjectSceneEntries } from '../../../../shared/vr/vrProjectMigrations.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { Button, confirm, type MenuAnchor, PointMenu, Progress } from '../../../ui/index.ts';
+import { addToast, Button, confirm, type MenuAnchor, PointMenu, Progress } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { useDroppedFiles } from '../../../ui/useDroppedFiles.ts';
 import { startSceneOfType } from '../../viewer/viewerTour.ts';
-import { isKeepingPhotos, refusePhotos, takeEarlyPhotos } from '../tour/earlyPhotos.ts';
 import { canTake } from '../tour/importFiles.ts';
 import { moveScene, patchScene, patchType, removeScene } from '../tour/tourEdits.ts';
 import { VrWorkflowThumbnail } from '../VrWorkflowThumbnail.tsx';
@@ -26,16 +25,11 @@ export function SceneList() {
   const [naming, setNaming] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
   const receive = async (files: readonly File[]) => {
-    if (files.length === 0) return;
     // An idle tour is read-only until it is loaded again, which begins when the files are dragged into the window.
     if (await canTake(project)) void add(files);
-    else refusePhotos(files);
+    else addToast({ type: 'warning', message: t('common:filesNotAdded', { count: files.length }), duration: 0 });
   };
-  const isOver = useDroppedFiles((files) => {
-    if (!isKeepingPhotos()) void receive(files);
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the tour is ready
-  useEffect(() => void receive(takeEarlyPhotos()), []);
+  const isOver = useDroppedFiles((files) => void receive(files));
   const entries = getProjectSceneEntries(project).filter(([, scene]) => scene.typeId === typeId);
   const startId = startSceneOfType(project, typeId);
 
