@@ -1,4 +1,4 @@
-/** Cards that are cut and pasted in another project take their documents along, and undo brings them back. */
+/** Cards that are cut and pasted in another project get copies of their documents, and undo brings the originals back. */
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { signIn, signUp } from './support/program.ts';
@@ -12,7 +12,7 @@ async function openBoard(page: Page, id: string): Promise<void> {
   await page.getByText('저장됨').waitFor();
 }
 
-test('moves documents to the other project with their cut cards, until the cut is undone', async () => {
+test('copies the documents of cut cards to the other project, and keeps the originals', async () => {
   const cloud = await openCloud();
   const [program, page] = await openProgram({ cloud });
   const account = { email: 'cards@example.com', password: 'correct horse 1' };
@@ -61,15 +61,12 @@ test('moves documents to the other project with their cut cards, until the cut i
   await openBoard(page, 'board_second');
   await page.keyboard.press('Control+v');
   await cards.waitFor();
-  const moved = [
-    { board_id: 'board_old', deleted: true },
-    { board_id: 'board_second', deleted: false },
-  ];
-  await expect.poll(pages, SOON).toEqual(moved);
+  const both = ['board_old', 'board_second'].map((id) => ({ board_id: id, deleted: false }));
+  await expect.poll(pages, SOON).toEqual(both);
   await openBoard(page, 'board_old');
   await page.keyboard.press('Control+z');
   await cards.waitFor();
-  await expect.poll(pages, SOON).toEqual(moved.map((one) => ({ ...one, deleted: false })));
+  await expect.poll(pages, SOON).toEqual(both);
   expect(await page.getByText('삭제한 페이지예요').count()).toBe(0);
 
   // The sign-out clears the clipboard, so the card has to return to its board.

@@ -67,11 +67,6 @@ export interface BoardFeature {
   /** Called if documents were not copied, because newer edits of them or of linked files exist only on this computer. */
   offerUnsentEdits?: () => void;
   /**
-   * Called after nodes were cut and pasted in another project, or with a new image document on another board. Copies what
-   * this computer stores under their old ids.
-   */
-  moveNodes?: (nodes: readonly MovedNode[], projects: { from: ProjectId; to: ProjectId }) => Promise<void>;
-  /**
    * Called when nodes are pasted in another project. Copies what belongs to them and has no card. Reports failures itself,
    * because images can also be pasted offline.
    */

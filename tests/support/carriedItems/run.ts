@@ -304,9 +304,7 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
   if (action === 'cut' && targetId !== sourceId && afterwards !== TRASHED_FIRST) {
     const left = await untilComplete(async () => {
       const nodes = await nodesOn(cloud, sourceId);
-      // If the projects have different owners, the originals stay with their owner.
-      const documents = source === target ? await documentsOf(cloud, sourceId) : [];
-      return [...nodes.map(({ type }) => `${type} was not cut`), ...documents.map((kind) => `${kind} is there twice`)];
+      return nodes.map(({ type }) => `${type} was not cut`);
     });
     if (left.length) return left;
   }
@@ -326,14 +324,6 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
 }
 
 /** Returns the kinds of the documents that the project lists. */
-async function documentsOf({ sql }: LocalCloud, boardId: string): Promise<string[]> {
-  const found = await sql<{ kind: string }>(
-    'select kind from internal.documents() where board_id = $1 and deleted_at is null',
-    [boardId],
-  );
-  return found.map(({ kind }) => kind);
-}
-
 /** Returns the id of the project that now contains the items. */
 async function carry(
   desks: Desks,

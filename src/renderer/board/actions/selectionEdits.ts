@@ -25,7 +25,6 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { layerOf, type SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/selection.ts';
-import { returningEdits } from '../clipboard/cutItems.ts';
 import { countUnfinished } from '../files/boardDocuments.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
@@ -41,7 +40,7 @@ import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { lineEndsOf } from '../nodes/shape/shapeOf.ts';
 import type { LineEnds } from '../nodes/shape/shapes.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
-import type { BoardEdit } from '../store/openBoard.ts';
+import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { type Marks, marksLockedWith, marksOfSelection, selectableStrokes, turnedMark } from '../strokes/marks.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
@@ -67,25 +66,28 @@ export function selectAll(canvas: BoardCanvasCore): void {
 /** Removes the selected items. The content of a selected frame stays on the board. */
 export function removeSelection(canvas: BoardCanvasCore, mayDelete = canDeleteNodes): void {
   const { scene, selection } = canvas.state.getState();
-  const nodes = selectedItems(scene, selection).filter(({ node }) => !isLocked(node));
-  const nodeIds = nodes.map(({ id }) => id);
-  const edits: BoardEdit[] = [
-    { type: 'nodes.remove', ids: nodeIds },
-    { type: 'edges.remove', ids: [...selection.edges] },
-    { type: 'strokes.remove', ids: [...selection.strokes] },
-  ];
-  const filled = edits.filter((edit) => 'ids' in edit && edit.ids.length > 0);
-  if (!filled.length) return;
-  const before = canvas.content();
-  if (!canvas.edit(filled).ok) return;
-  const after = canvas.content();
+  const nodes = idsOf(selectedItems(scene, selection).filter(({ node }) => !isLocked(node)));
+  removeItems(canvas.board, { nodes, edges: [...selection.edges], strokes: [...selection.strokes] }, mayDelete);
+}
+
+/** Returns the merge key of the undo step, or null if nothing was removed. */
+export function removeItems(
+  board: OpenBoard,
+  { nodes, edges = [], strokes }: Record<'nodes' | 'strokes', readonly string[]> & { edges?: readonly string[] },
+  mayDelete = canDeleteNodes,
+): string | null {
+  const merge = crypto.randomUUID();
+  const edits: BoardEdit[] = [];
+  if (nodes.length) edits.push({ type: 'nodes.remove', ids: nodes });
+  if (edges.length) edits.push({ type: 'edges.remove', ids: edges });
+  if (strokes.length) edits.push({ type: 'strokes.remove', ids: strokes });
+  if (!edits.length || !board.edit(edits, { merge }).ok) return null;
   // The items disappear at once, because waiting for the server would make every deletion slow.
-  void mayDelete(canvas.board.boardId, nodeIds).then((isAllowed) => {
-    if (isAllowed) return;
-    // Not an undo step: undoing it would delete the items again, without asking the server.
-    const { ok } = canvas.edit(returningEdits({ before, after }, canvas.content()), 'none');
-    if (ok) showBoardNotice('canvas:notices.deleteForbidden', { type: 'warning' });
+  void mayDelete(board.boardId, nodes).then((isAllowed) => {
+    if (isAllowed || !board.undo(({ mergeKey }) => mergeKey === merge)?.ok) return;
+    showBoardNotice('canvas:notices.deleteForbidden', { type: 'warning' });
   });
+  return merge;
 }
 
 /**

@@ -67,19 +67,17 @@ test.each([
 
 test.each([
   ['gives an image its own layers when it is pasted on another board, because undo brings back the original', false],
-  ['keeps the layers and lines of an image that is cut and pasted on the same board', true],
+  ['keeps the layers of an image that is cut and pasted on the same board', true],
 ])('%s', async (_case, isSameBoard) => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const imageDocRef = { docId: 'layers', saveId: 's' };
   const image: BoardNode = { id: 'image', type: 'imageDocNode', position: { x: 0, y: 0 }, data: { imageDocRef } };
-  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} };
-  const line = { id: 'line', source: 'image', target: 'note' };
-  const moveNodes = vi.fn();
+  // Locked items are only copied.
+  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 0, y: 0 }, data: { locked: true } };
   const open = (nodes: BoardNode[]) => {
-    const body = { nodes: [note, ...nodes], edges: nodes.length ? [line] : [] };
-    const backEnd = createMemoryBackEnd({ boardId: 'project', body });
+    const backEnd = createMemoryBackEnd({ boardId: 'project', body: { nodes: [note, ...nodes] } });
     const board = createOpenBoard({ boardId: 'project', backEnd });
-    return createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature, { id: 'images', moveNodes }] });
+    return createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   };
   const first = open([image]);
   const second = isSameBoard ? first : open([]);
@@ -92,17 +90,13 @@ test.each([
     await vi.waitFor(() => expect(canvas.content().nodes).toHaveLength(count));
     stop();
   };
-  first.select({ nodes: ['image'] });
+  first.select({ nodes: ['image', 'note'] });
   await press(first, 'cut', 1);
-  await press(second, 'paste', 2);
-  // The other board gets no line, although its note has the same id.
-  expect(second.content().edges).toEqual(isSameBoard ? [expect.objectContaining(line)] : []);
+  await press(second, 'paste', 3);
   if (!isSameBoard) first.board.undo();
   const imageOn = ({ content }: typeof first) => content().nodes.find(({ type }) => type === 'imageDocNode');
   expect(imageOn(first)).toMatchObject({ id: 'image', data: { imageDocRef } });
   if (!isSameBoard) expect(imageOn(second)).not.toMatchObject({ data: { imageDocRef } });
-  // The unsaved changes have to follow the image to its new layers.
-  expect(moveNodes).toHaveBeenCalledTimes(isSameBoard ? 0 : 1);
 });
 
 test('pastes a table that is larger than the window so that its first cells are visible', async () => {

@@ -1,6 +1,5 @@
 /** Copy, cut and paste between the board and the system clipboard. */
-import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import type { Point } from '../../../shared/board/model.ts';
 import { fitsTable } from '../../../shared/board/table/tableCommands.ts';
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
@@ -13,9 +12,8 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
-import { isLocked } from '../canvas/selection.ts';
+import { isLocked, movableItems } from '../canvas/selection.ts';
 import { REVEAL_MARGIN } from '../canvas/viewportControl.ts';
-import type { MovedNode } from '../features.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isBoardCovered, isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
@@ -41,17 +39,7 @@ import {
   notifyUnfinished,
   withoutRefusedDocuments,
 } from './copies.ts';
-import { followReturningCards, notePastedCopies, trashCutDocuments } from './cutDocuments.ts';
-import {
-  cutItems,
-  edgesToOthers,
-  forgetCut,
-  isCutFromClosedBoard,
-  nodeIdsOnlyOnClipboard,
-  returnCutItems,
-  untilCut,
-  wasCutFrom,
-} from './cutItems.ts';
+import { cutItems, forgetCut, idsOnlyOnClipboard, returnCutItems, untilCut, wasCutFrom } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
 import { pasteParts } from './pasteParts.ts';
@@ -90,7 +78,7 @@ export async function returnItemsOnClipboard(): Promise<boolean> {
   await untilCut();
   const transfer = await readSystemClipboard().catch(() => null);
   const clip = clipFromHtml(transfer?.getData('text/html') ?? '');
-  return !clip || returnCutItems(clip) || !isCutFromClosedBoard(clip);
+  return !clip || returnCutItems(clip) !== false;
 }
 
 export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): () => void {
@@ -143,7 +131,10 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
       changeTable(canvas, cells.nodeId, { action: 'clear-cells' });
       return;
     }
-    const clip = clipSelection(canvas);
+    // Locked items are only copied.
+    const { selection } = canvas.state.getState();
+    const free = movableItems(canvas.storedScene(), selection).map(({ id }) => id);
+    const clip = clipSelection(canvas, { ...selection, nodes: new Set(free) });
     if (!clip) return;
     const hideNotice = showWaiting('canvas:cut.waiting');
     await finishOnBoard(canvas, () => cutItems(canvas.board, clip).catch(showCutFailure).finally(hideNotice));
@@ -198,11 +189,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     },
     { signal },
   );
-  const unfollow = followReturningCards(canvas.board);
-  return () => {
-    ending.abort();
-    unfollow();
-  };
+  return () => ending.abort();
 }
 
 /** Copies the selected table cells, or else the whole selection. */
@@ -365,11 +352,7 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     showBoardNotice('canvas:notices.copiedByOtherAccount', { type: 'warning' });
     return;
   }
-  const waiting = startAddition(canvas.board);
   await untilCut();
-  waiting.finish();
-  if (waiting.isCanceled()) return;
-  // Not earlier: the cut is an edit of its own, and undo only cancels what was started after the last edit.
   const addition = startAddition(canvas.board);
   const selectedBefore = canvas.selectedIds();
   const nodes = await prepareNodesForPaste({
@@ -388,28 +371,21 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     Boolean(await canvas.assets.loadAsset(assetId, SMALLEST_PICTURE).catch(() => null));
   const { boardId: targetBoardId } = canvas.board;
   const hideNotice = showWaiting('canvas:paste.waiting');
-  const cutIds = nodeIdsOnlyOnClipboard(canvas.board);
+  const cutIds = idsOnlyOnClipboard(canvas.board);
   // The last cut may be older than this clip.
   const isCut = moved.nodes.some(({ id }) => cutIds.has(id));
   // Only the clipboard has cut items, so none of them may be left out.
   const isWhole = isCut || clip.boardId === targetBoardId;
   const pasted = isWhole ? moved : withoutRefusedDocuments(moved, targetBoardId);
-  let movedNodes: MovedNode[] = [];
   try {
     // No `await` for a clip of the same project: another paste in between could use the same ids.
     const records =
       clip.boardId === targetBoardId
         ? clipWithNewIds(pasted, targetBoardId, cutIds, wasCutFrom(canvas.board))
         : await bringClip(pasted, { targetBoardId, canShow, features: canvas.features, isCut });
-    const edges = [...records.edges, ...edgesToOthers(canvas.board, records.nodes)];
-    const isInserted = insertRecords(canvas, { ...records, edges }, addition.undo, selectedBefore);
+    const isInserted = insertRecords(canvas, records, addition.undo, selectedBefore);
     if (!isInserted) throw codedError('board_read_only');
-    // The copies of cut documents stay: after the cut, there may be no others.
-    if (clip.boardId !== targetBoardId && !isCut) {
-      notePastedCopies(canvas.board, addition.merge, { boardId: clip.boardId, nodes: records.nodes });
-    }
     if (addition.isCanceled()) {
-      // Cut items stay on the clipboard, and their documents must not be deleted.
       addition.undoLatePart();
       return;
     }
@@ -419,10 +395,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
     }
     const count = pasted.nodes.length - records.nodes.length;
     if (count > 0) showBoardNotice('canvas:paste.itemsLeftOut', { type: 'warning', duration: 0 }, { count });
-    movedNodes = pasted.nodes.flatMap((before, index) => {
-      const after = records.nodes[index];
-      return after && cutIds.has(before.id) && hasNewIds(before, after) ? { before, after } : [];
-    });
   } catch (error) {
     showPasteFailure(error);
     if (returnCutItems(clip)) showBoardNotice('canvas:paste.cutReturned', { type: 'info' });
@@ -434,15 +406,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   forgetCut();
   const area = clipBounds(pasted);
   if (area) canvas.showAdded(area, VIEW_MARGIN);
-  void trashCutDocuments(clip, targetBoardId);
-  if (!movedNodes.length) return;
-  for (const { moveNodes } of canvas.features.list)
-    void moveNodes?.(movedNodes, { from: clip.boardId, to: targetBoardId });
-}
-
-/** What this computer stores for a node is found by the id of the node or of its image document. */
-function hasNewIds(before: BoardNode, after: BoardNode): boolean {
-  return before.id !== after.id || !isSameValue(before.data.imageDocRef, after.data.imageDocRef);
 }
 
 function travelBesideSame(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {

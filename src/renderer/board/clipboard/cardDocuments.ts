@@ -9,10 +9,10 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../bridge/index.ts';
 import { sendDrafts } from '../../platform/drafts/draftSenders.ts';
 import type { BoardClip } from './boardClip.ts';
-import { isCutDocument } from './cutDocuments.ts';
 import { documentIdOf } from './prepareNodes.ts';
 
 /** The keys of unanswered requests. If the user pastes again, the server returns the copies that it has made already. */
@@ -31,8 +31,7 @@ export async function copyCardDocuments(
   // The server copies its own versions, so send the latest changes first.
   const unsent = await sendDrafts(expectedUserId, documentIds);
   if (unsent.length) throw codedError('item_copy_unsent');
-  const cutDocumentIds = documentIds.filter((id) => isCutDocument(id, sourceBoardId));
-  const documents = { expectedUserId, documentIds, cutDocumentIds, sourceBoardId, targetBoardId };
+  const documents = { expectedUserId, documentIds, cutDocumentIds: [], sourceBoardId, targetBoardId };
   const request = JSON.stringify(documents);
   const key = unansweredKeys.get(request) ?? crypto.randomUUID();
   unansweredKeys.set(request, key);
@@ -41,7 +40,7 @@ export async function copyCardDocuments(
   unansweredKeys.delete(request);
   return nodes.map((node) => {
     const id = documentIdOf(node);
-    const newId = id && answer.newIds[id];
+    const newId = id && memberOf(answer.newIds, id);
     if (newId) return withDocument(node, newId, targetBoardId);
     return id ? withoutDocument(node, sourceBoardId) : node;
   });

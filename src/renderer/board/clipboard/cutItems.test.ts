@@ -6,15 +6,7 @@ import { createCanvas } from '../canvas/canvas.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../store/openBoard.ts';
 import { type BoardClip, clipSelection } from './boardClip.ts';
-import {
-  cutItems,
-  forgetCut,
-  isCutFromClosedBoard,
-  nodeIdsOnlyOnClipboard,
-  returnCutItems,
-  untilCut,
-} from './cutItems.ts';
-import { cancelAddition, startAddition } from './pendingAdditions.ts';
+import { cutItems, forgetCut, idsOnlyOnClipboard, returnCutItems, untilCut } from './cutItems.ts';
 
 const node = (id: string, more: Partial<BoardNode> = {}): BoardNode => ({
   id,
@@ -39,105 +31,46 @@ function open() {
 
 const ALL = ['arrow', 'cut', 'mark', 'other'];
 
-test.each<[string, (board: OpenBoard) => void, boolean, boolean?]>([
+test.each<[string, (board: OpenBoard) => void, boolean | null]>([
   ['the paste is refused', () => {}, true],
-  ['the cut was undone before', (board) => board.undo(), false],
-  ['another paste had worked', forgetCut, false],
-  ['the board was closed, so that it would not be saved', (board) => board.close(), false, true],
-])('returns cut items to their board if %s: %s', async (_case, change, isReturned, isLost = false) => {
+  ['the cut was undone before', (board) => board.undo(), null],
+  ['another paste had worked', forgetCut, null],
+  ['the board was closed, so that it would not be saved', (board) => board.close(), false],
+])('returns cut items to their board if %s: %s', async (_case, change, isReturned) => {
   const { board, clip, ids } = open();
   await cutItems(board, clip);
   expect(ids()).toEqual(['other']);
   change(board);
   const left = ids();
-  expect(isCutFromClosedBoard(clip)).toBe(isLost);
   expect(returnCutItems(clip)).toBe(isReturned);
   expect(ids()).toEqual(isReturned ? ALL : left);
 });
 
-test('returns cut items although their frame and a connected item were deleted since', async () => {
-  const { board, clip, ids } = open();
-  const frame = node('frame', { type: 'frameNode', position: { x: 100, y: 50 } });
-  const patches = [{ id: 'cut', set: { parentId: 'frame', position: { x: 10, y: 20 } } }];
-  board.edit([
-    { type: 'nodes.add', nodes: [frame] },
-    { type: 'nodes.patch', patches },
-  ]);
-  await cutItems(board, clip);
-  board.edit([{ type: 'nodes.remove', ids: ['frame', 'other'] }]);
-  expect(returnCutItems(clip)).toBe(true);
-  expect(ids()).toEqual(['cut', 'mark']);
-  expect(board.store.getState().content.nodes).toMatchObject([{ id: 'cut', position: { x: 110, y: 70 } }]);
-});
-
-test('lets undo cancel a newer addition first after a slow cut', async () => {
+test('removes the items only after the images of others were copied, and lets a paste wait for it', async () => {
   const { board, clip, ids } = open();
   const files = Promise.withResolvers<void>();
-  const cut = cutItems(board, clip, () => files.promise);
-  const newer = startAddition(board);
-  files.resolve();
-  await cut;
-  expect([cancelAddition(board), newer.isCanceled(), ids()]).toEqual([true, true, ['other']]);
-});
-
-const patch = (board: OpenBoard, id: string) =>
-  board.edit([{ type: 'nodes.patch', patches: [{ id, set: { data: { textHtml: 'new' } } }] }]);
-
-test.each<[string, (board: OpenBoard, clip: BoardClip) => unknown, string[], string | null]>([
-  ['nothing else happens', () => {}, ['other'], null],
-  ['another item changes', (board) => patch(board, 'other'), ['other'], null],
-  ['the keys are pressed again', pressAgain, ['other'], null],
-  ['an item changes, because the clipboard lacks the change', (board) => patch(board, 'cut'), ALL, 'board_cut_changed'],
-  [
-    'an item changes and is cut again',
-    (board, clip) => patch(board, 'cut') && pressAgain(board, clip),
-    ['other'],
-    null,
-  ],
-  ['something else is copied', () => dispatchEvent(new Event('copy')), ALL, 'board_cut_replaced'],
-  ['it is undone', (board) => cancelAddition(board), ALL, null],
-  ['the board becomes read-only', (board) => board.setAccess('read-only'), ALL, 'board_read_only'],
-])('handles a slow cut if %s', async (_case, change, left, code) => {
-  const { board, clip, ids } = open();
-  const files = Promise.withResolvers<void>();
-  const cut = cutItems(board, clip, () => files.promise).then(
-    () => null,
-    (error: Error) => error.message,
-  );
-  change(board, clip);
-  let isPasting = false;
-  const paste = untilCut().then(() => {
-    isPasting = true;
-  });
+  void cutItems(board, clip, () => files.promise);
+  const paste = untilCut().then(ids);
   await new Promise(setImmediate);
-  expect([ids(), isPasting]).toEqual([ALL, false]);
+  expect(ids()).toEqual(ALL);
   files.resolve();
-  expect(await cut).toBe(code);
-  await paste;
-  expect(ids()).toEqual(left);
+  expect(await paste).toEqual(['other']);
 });
 
-function pressAgain(board: OpenBoard, clip: BoardClip): void {
-  dispatchEvent(new Event('cut'));
-  void cutItems(board, clip);
-}
-
-test('cuts the items of a copied board, which have the same ids, during a slow cut', async () => {
-  const [source, copy] = [open(), open()];
-  const files = Promise.withResolvers<void>();
-  const first = cutItems(source.board, source.clip, () => files.promise);
-  await cutItems(copy.board, copy.clip);
-  files.resolve();
-  await first;
-  expect([source.ids(), copy.ids()]).toEqual([['other'], ['other']]);
+test('keeps the items on the board if the images of others could not be copied', async () => {
+  const { board, clip, ids } = open();
+  await expect(cutItems(board, clip, () => Promise.reject(new Error('offline')))).rejects.toThrow('offline');
+  await untilCut();
+  expect(ids()).toEqual(ALL);
 });
 
 test('a pasted node keeps its id only if neither board has it', async () => {
   const { board, clip } = open();
   await cutItems(board, clip);
-  expect([nodeIdsOnlyOnClipboard(board), nodeIdsOnlyOnClipboard(open().board)]).toEqual([new Set(['cut']), new Set()]);
+  expect(idsOnlyOnClipboard(board)).toContain('cut');
+  expect(idsOnlyOnClipboard(open().board)).not.toContain('cut');
   board.undo();
-  expect(nodeIdsOnlyOnClipboard(board)).toEqual(new Set());
+  expect(idsOnlyOnClipboard(board)).not.toContain('cut');
 });
 
 test('cuts a frame without the placeholder of an AI job, because its result would be lost', async () => {
@@ -156,39 +89,6 @@ test('cuts a frame without the placeholder of an AI job, because its result woul
   expect(canvas.content().nodes.map(({ id, parentId }) => [id, parentId])).toEqual([['waiting', undefined]]);
   expect(clip && returnCutItems(clip)).toBe(true);
   expect(canvas.content().nodes.map(({ id }) => id)).toEqual(expect.arrayContaining(['frame', 'inside', 'fixed']));
-});
-
-test.each([
-  [
-    'a locked frame with its content, but keeps both',
-    ['locked', 'inside'],
-    ['free', 'locked', 'inside', 'onFree', 'onLocked'],
-  ],
-  ['a frame with a locked frame in it, and removes both', ['free', 'locked', 'inside'], []],
-])('copies %s on a cut', async (_case, copied, left) => {
-  const style = { width: 200, height: 200 };
-  const nodes = [
-    node('free', { type: 'frameNode', style: { width: 800, height: 400 } }),
-    node('locked', { type: 'frameNode', style, parentId: 'free', data: { locked: true } }),
-    node('inside', { parentId: 'locked' }),
-  ];
-  const strokeAt = (id: string, x: number) => ({
-    id,
-    points: [
-      { x, y: 50 },
-      { x: x + 50, y: 90 },
-    ],
-  });
-  const body = { nodes, flowStrokes: [strokeAt('onFree', 500), strokeAt('onLocked', 50)] };
-  const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body }) });
-  const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
-  canvas.select({ nodes: copied.slice(0, 1) });
-  const clip = clipSelection(canvas) as BoardClip;
-  expect(clip.nodes.map(({ id }) => id)).toEqual(copied);
-  expect(clip.strokes.map(({ id }) => id)).toContain('onLocked');
-  await cutItems(board, clip);
-  const { nodes: others, flowStrokes } = canvas.content();
-  expect([...others, ...flowStrokes].map(({ id }) => id)).toEqual(left);
 });
 
 test('copies items at their stored position while another user drags them', () => {

@@ -7,9 +7,7 @@ import { showBoardNotice } from '../canvas/notices.ts';
 
 const NOTICE_DELAY_MS = 1_000;
 
-type Failures = Readonly<Record<string, TextKey>>;
-
-const PASTE_FAILURES: Failures = {
+const PASTE_FAILURES: Readonly<Record<string, TextKey>> = {
   board_read_only: 'canvas:notices.commit_failed',
   board_asset_source_missing: 'canvas:paste.sourceGone',
   board_not_found: 'canvas:paste.notAllowed',
@@ -33,31 +31,18 @@ const PASTE_FAILURES: Failures = {
   paid_ai_server_timeout: 'canvas:paste.unreachable',
 };
 
-const CUT_FAILURES: Failures = {
-  board_cut_replaced: 'canvas:cut.replaced',
-  board_cut_changed: 'canvas:cut.changed',
-  board_cut_forbidden: 'canvas:cut.forbidden',
-  board_closed: 'canvas:cut.notAllowed',
-  board_read_only: 'canvas:cut.notAllowed',
-  board_not_found: 'canvas:cut.notAllowed',
-};
-
 export function showPasteFailure(error: unknown): void {
-  const text = explain(error, PASTE_FAILURES, 'canvas:paste.failed');
-  showBoardNotice(text, { type: 'error' });
+  const code = codeOf(error) ?? messageOf(error);
+  console.warn('[board] nodes were not pasted:', code);
+  const text = Object.hasOwn(PASTE_FAILURES, code) ? PASTE_FAILURES[code] : commonFailureKeyOf(error);
+  showBoardNotice(text ?? 'canvas:paste.failed', { type: 'error' });
 }
 
 export function showCutFailure(error: unknown): void {
-  const text = explain(error, CUT_FAILURES, 'canvas:cut.onlyCopied');
-  // The general text doesn't say that the items are still on the board, so users would paste a second copy.
+  console.warn('[board] nodes were not cut:', codeOf(error) ?? messageOf(error));
+  // Say that the items are still on the board. Otherwise, users would paste a second copy.
   const isOffline = commonFailureOf(error) === 'offline';
-  showBoardNotice(isOffline ? 'canvas:cut.unreachable' : text, { type: 'warning' });
-}
-
-function explain(error: unknown, failures: Failures, otherwise: TextKey): TextKey {
-  const code = codeOf(error) ?? messageOf(error);
-  console.warn('[board] nodes were not cut or pasted:', code);
-  return (Object.hasOwn(failures, code) && failures[code]) || commonFailureKeyOf(error) || otherwise;
+  showBoardNotice(isOffline ? 'canvas:cut.unreachable' : 'canvas:cut.onlyCopied', { type: 'warning' });
 }
 
 /** Shows a notice if copying the files takes long. Returns the function that hides it. */

@@ -7,8 +7,8 @@ import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import type { OfficeFileRecord, OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeName } from '../../../shared/records/texts.ts';
-import { onDocumentsRestored } from '../../board/clipboard/cutDocuments.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
 import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
@@ -53,9 +53,6 @@ onAccountCleanup(() => {
   officeRows.setState(NONE);
 });
 
-// The cards of restored files would go on saying that their file was deleted.
-onDocumentsRestored(refreshOfficeRows);
-
 export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
   readAt.set(boardId, Date.now());
   const { files, more } = await callOffice('office-files:list', { boardId });
@@ -67,7 +64,7 @@ export async function loadOfficeRows(boardId: ProjectId): Promise<void> {
 
 /** Returns the titles of all files of this kind in the list that was loaded last. */
 export function titlesOfOfficeFiles(boardId: ProjectId, kind: OfficeFileRow['kind']): string[] {
-  const rows = officeRows.getState().rowsByBoard[boardId] ?? [];
+  const rows = memberOf(officeRows.getState().rowsByBoard, boardId) ?? [];
   return rows.filter((row) => row.kind === kind).map(({ title }) => title);
 }
 
@@ -102,8 +99,8 @@ export function retryMissingPictures(): void {
 
 /** Returns the data for the card of a file: undefined until it is loaded, null if the file was deleted. */
 export function useOfficeFacts(boardId: ProjectId, fileId: string): OfficeFacts | null | undefined {
-  const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
-  const facts = useStore(officeRows, (state) => state.facts[fileId]);
+  const rows = useStore(officeRows, ({ rowsByBoard }) => memberOf(rowsByBoard, boardId));
+  const facts = useStore(officeRows, (state) => memberOf(state.facts, fileId));
   const row = rows?.find(({ id }) => id === fileId);
   const updatedAt = row?.updatedAt ?? null;
   // Deleted files and those of other projects are not in the list, so load their data to find out.
@@ -120,9 +117,9 @@ export function useOfficeFacts(boardId: ProjectId, fileId: string): OfficeFacts 
 
 /** Returns why the file of a card can't be shown. Pass null if it can. */
 export function useMissingReason(boardId: ProjectId, fileId: string | null): 'gone' | 'hidden' | undefined {
-  const reason = useStore(officeRows, ({ missing }) => (fileId ? missing[fileId] : undefined));
+  const reason = useStore(officeRows, ({ missing }) => (fileId ? memberOf(missing, fileId) : undefined));
   // After a failure, retry when the project's list is loaded again.
-  const rows = useStore(officeRows, ({ rowsByBoard }) => rowsByBoard[boardId]);
+  const rows = useStore(officeRows, ({ rowsByBoard }) => memberOf(rowsByBoard, boardId));
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (!fileId || reason) return;
@@ -171,7 +168,7 @@ async function readFacts(fileId: string, updatedAt: string | null): Promise<void
 async function drawPicture(fileId: string, updatedAt: string): Promise<void> {
   try {
     const { previewDataUrl: picture } = await callOffice('office-files:preview', { fileId, draw: true });
-    const facts = officeRows.getState().facts[fileId];
+    const facts = memberOf(officeRows.getState().facts, fileId);
     // The card may show a newer version by now.
     if (facts?.updatedAt !== updatedAt) return;
     officeRows.setState((state) => ({ facts: { ...state.facts, [fileId]: { ...facts, picture } } }));

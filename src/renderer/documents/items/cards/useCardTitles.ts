@@ -3,7 +3,6 @@ import { splitAssetIds } from '../../../../shared/board/assets/splitAssetIds.ts'
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
-import { onDocumentsRestored } from '../../../board/clipboard/cutDocuments.ts';
 import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 import { openableProjectsOfCard } from './documentCards.ts';
@@ -58,11 +57,7 @@ export function useCardTitles(titles: CardTitles): void {
 
     const look = () => void follow();
     // The saving state also changes when a private board becomes a shared one.
-    const releases = [
-      titles.subscribe(look),
-      session.saving.subscribe(look),
-      onDocumentsRestored((restoredOn) => void titles.reload(restoredOn).catch(() => {})), // The card shows its old title.
-    ];
+    const releases = [titles.subscribe(look), session.saving.subscribe(look)];
     look();
     return () => {
       isOver = true;
