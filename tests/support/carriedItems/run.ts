@@ -323,7 +323,6 @@ async function carryOut(desks: Desks, row: Row): Promise<string[]> {
   return findProblemsOnScreen(reader, targetId);
 }
 
-/** Returns the kinds of the documents that the project lists. */
 /** Returns the id of the project that now contains the items. */
 async function carry(
   desks: Desks,
