@@ -7,13 +7,13 @@ import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { PAGE_REVISION_CONFLICT_CODE } from '../../../shared/pages/pageSaveConflict.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
-import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { untilImported } from '../../project/files/runningImports.ts';
@@ -28,7 +28,6 @@ import { copyImagesOfOthers } from './copyImagesOfOthers.ts';
 import type { PageDocument } from './export/pageDocument.ts';
 import { pages } from './state/index.ts';
 import type { PageContent } from './state/pageKind.ts';
-import { waitForInserts } from './state/pictureInserts.ts';
 
 const { lists, detail, store } = pages;
 
@@ -43,14 +42,12 @@ const creations = createSingleFlight<void>();
 /** Creates a page and opens it with the focus in the title. */
 export async function createPage(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  await keepInputWhile(() =>
-    creations.run(boardId, () =>
-      attempt(async () => {
-        const page = await lists.createPage(boardId);
-        store.setState({ pendingOpenPage: page.id });
-        openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
-      }),
-    ),
+  await creations.run(boardId, () =>
+    attempt(async () => {
+      const page = await lists.createPage(boardId);
+      store.setState({ pendingOpenPage: page.id });
+      openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
+    }),
   );
 }
 
@@ -63,7 +60,7 @@ export async function leavePage(): Promise<void> {
   const hasReturned = documentId !== null && store.getState().selectedPageId === documentId;
   if (sent.success || hasReturned || !isAccountScopeCurrent(account)) return;
   if (sent.error === PAGE_REVISION_CONFLICT_CODE && projectId && documentId) {
-    const title = pagesByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
+    const title = memberOf(pagesByBoard, projectId)?.find(({ id }) => id === documentId)?.title;
     showConflictNotice({ kind: 'page', documentId, projectId, title });
     return;
   }
@@ -91,13 +88,13 @@ export async function copyPage(
   const isOpenPage = () => store.getState().selectedPageId === page.id;
   const openNext = openPageFromHere();
   await attempt(async () => {
-    // The copy would lack images that are still uploading. After the user has left the page, they are added to it later.
+    // The copy would lack images that are still uploading.
     if (!(await isUploadedSoon(page.id))) throw codedError('item_copy_unsent');
     // The server copies its own version, so send the latest changes first.
     const isOpen = isOpenPage();
     const isSent = isOpen ? (await detail.flush()).success : await detail.sendDraft(page.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const listed = store.getState().pagesByBoard[page.boardId] ?? [];
+    const listed = memberOf(store.getState().pagesByBoard, page.boardId) ?? [];
     // The title can be newer than the menu, which was opened before the changes were sent.
     const current = listed.find(({ id }) => id === page.id) ?? page;
     const copyOf = (name: string) => i18n.t('pages:copy.name', { name });
@@ -114,15 +111,12 @@ export async function copyPage(
 /** Returns the content of the open page for an export, which would otherwise lack images that are still uploading. */
 export async function readUploadedBlocks(pageId: string): Promise<PageContent> {
   const isUploaded = await isUploadedSoon(pageId);
-  // After the user has left the page, the images are added to it later.
   if (!isUploaded || store.getState().selectedPageId !== pageId) throw codedError(IMAGES_UPLOADING);
   return detail.blocks();
 }
 
 function isUploadedSoon(pageId: string): Promise<boolean> {
-  const isOpen = store.getState().selectedPageId === pageId;
-  const uploaded = Promise.all([isOpen && waitForInserts(), untilImported(pageId)]).then(() => true);
-  return Promise.race([uploaded, pause(MAX_UPLOAD_WAIT_MS).then(() => false)]);
+  return Promise.race([untilImported(pageId).then(() => true), pause(MAX_UPLOAD_WAIT_MS).then(() => false)]);
 }
 
 export async function trashPage(page: PageRecord): Promise<void> {

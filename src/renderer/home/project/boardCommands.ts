@@ -3,9 +3,9 @@
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { BoardCanvasEntry, BoardRecord } from '../../../shared/board/records.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeName, freeNumberedName } from '../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
-import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { projectLabels } from '../../project/access/ownerLabel.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
@@ -27,17 +27,15 @@ import { createRecoveryCopy } from './recoveryCopies.ts';
 const creations = createSingleFlight<void>();
 
 export async function createBoard(boardId: ProjectId): Promise<void> {
-  const taken = (canvasLists.getState()[boardId] ?? []).map(({ name }) => name);
+  const taken = (memberOf(canvasLists.getState(), boardId) ?? []).map(({ name }) => name);
   const name = freeNumberedName((number) => i18n.t('project:boards.newName', { number }), taken);
   const openNext = openPageFromHere();
   const canvas = createCanvasId();
-  await keepInputWhile(() =>
-    creations.run(boardId, () =>
-      attempt(async () => {
-        await projectActions.createBoard(boardId, name, canvas);
-        openNext('board', { id: boardId, canvas });
-      }, `create-${boardId}`),
-    ),
+  await creations.run(boardId, () =>
+    attempt(async () => {
+      await projectActions.createBoard(boardId, name, canvas);
+      openNext('board', { id: boardId, canvas });
+    }, `create-${boardId}`),
   );
 }
 
@@ -52,7 +50,7 @@ export async function copyBoard(
   target: BoardRecord,
 ): Promise<void> {
   const t = i18n.getFixedT(null, 'project');
-  const taken = (canvasLists.getState()[target.id] ?? []).map((board) => board.name);
+  const taken = (memberOf(canvasLists.getState(), target.id) ?? []).map((board) => board.name);
   const copySuffix = freeName(name + t('boards.copySuffix'), taken).slice(name.length);
   const copy = { boardId, canvasId: id, name, copySuffix, targetBoardId: target.id, newCanvasId: createCanvasId() };
   const makeCopy = async () => {
@@ -71,7 +69,7 @@ export async function copyBoard(
 export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 | 1): Promise<void> {
   await attempt(async () => {
     // Read the list for every attempt: a refusal has updated it, and the server accepts only the current boards.
-    const ids = (canvasLists.getState()[boardId] ?? []).map(({ id }) => id);
+    const ids = (memberOf(canvasLists.getState(), boardId) ?? []).map(({ id }) => id);
     const from = ids.indexOf(canvasId);
     if (from < 0) return;
     ids.splice(from, 1);

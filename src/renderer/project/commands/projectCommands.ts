@@ -5,10 +5,10 @@ import { primaryBoardCanvasId } from '../../../shared/board/rows/boardCanvasIds.
 import type { SkippedItemCounts } from '../../../shared/channels/project.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { cutText, freeName } from '../../../shared/records/texts.ts';
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
-import { keepInputWhile } from '../../platform/pages/earlyInput.ts';
 import { openPage, openPageFromHere, placeOf } from '../../platform/pages/navigation.ts';
 import { addToast, confirm, dismissToast, isToastShown } from '../../ui/index.ts';
 import { describeAccessChange, readAccessChange } from '../access/folderAccess.ts';
@@ -33,9 +33,7 @@ const creations = createSingleFlight<boolean>();
 
 export async function createProject(folderId: FolderId | null): Promise<void> {
   const openNext = openPageFromHere();
-  await keepInputWhile(() =>
-    creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id }))),
-  );
+  await creations.run(folderId ?? '', () => addProject({ folderId, open: true }, (id) => openNext('board', { id })));
 }
 
 /** Creates a project for the results of the current page, which stays open. */
@@ -194,7 +192,7 @@ export async function trashProject(boardId: ProjectId): Promise<void> {
   await i18n.loadNamespaces('tools');
   const title = item && projectLabels(items)(item);
   await change(async () => {
-    const canvases = canvasLists.getState()[boardId] ?? [];
+    const canvases = memberOf(canvasLists.getState(), boardId) ?? [];
     await removeWithoutNotice(boardId, () => projectActions.trashProject(boardId));
     for (const { id } of canvases) dismissBoardNotice(id);
     addToast({

@@ -7,11 +7,11 @@ import { BOARD_NODE_KINDS } from '../../../../shared/board/nodes/nodeKinds.ts';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import type { NewNode } from '../../../board/gestures/placeGesture.ts';
 import { commonFailureOf } from '../../../platform/errors/commonFailures.ts';
-import { keepInputWhile } from '../../../platform/pages/earlyInput.ts';
 import { openPageFromHere } from '../../../platform/pages/navigation.ts';
 import { createDocumentCards, isCardOfHiddenProject, projectsOfCard } from '../../items/cards/documentCards.ts';
 import { attempt } from '../pageCommands.ts';
@@ -47,7 +47,7 @@ export function pageOfCard(
   pagesByBoard: PagesState['pagesByBoard'],
 ): PageRecord | null | undefined {
   if (!pageIdOf(node)) return null;
-  const lists = projectsOfCard(node, boardId).map((id) => pagesByBoard[id]);
+  const lists = projectsOfCard(node, boardId).map((id) => memberOf(pagesByBoard, id));
   const page = lists.flatMap((list) => list ?? []).find(({ id }) => id === pageIdOf(node));
   return page ?? (lists.every(Boolean) ? undefined : null);
 }
@@ -61,11 +61,8 @@ export async function openNote(canvas: BoardCanvasCore, node: BoardNode): Promis
     openNext('pages', { id: page?.boardId ?? boardId, page: pageId, canvas: canvas.viewId });
   const known = pageIdOf(node);
   if (known) return open(known);
-  // Until the page exists, letters that are typed for it would be shortcuts of the board.
-  await keepInputWhile(async () => {
-    const created = await storeNote(canvas, node.id);
-    if (created) open(created);
-  });
+  const created = await storeNote(canvas, node.id);
+  if (created) open(created);
 }
 
 /** Creates a card without a page. The page is created when the user leaves the title field. */
