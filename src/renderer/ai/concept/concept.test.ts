@@ -259,7 +259,7 @@ it('reopens a result from the history', async () => {
   const planned = readConceptBrief(
     settingsOf({ ...fresh, ...addFurniture(fresh, { kind: 'sofa', item }), notes: 'warm ', aspectPresetId: '1:1' }),
   );
-  const material = { assetId: 'oak', boardId: null, name: 'Oak', widthM: 2, heightM: 2, tile: null, online: null };
+  const material = { assetId: 'oak', boardId: null, name: 'Oak', widthM: 2, heightM: 2, online: null };
   planned.surfaces.floor.materialSelection = material;
   expect(recipeHasBriefContent(settingsOf(planned))).toBe(true);
   expect(recipeHasBriefContent({})).toBe(false);

@@ -55,13 +55,6 @@ export interface EditDraft {
 export interface AiPanelState {
   /** The surfaces and objects that the analysis has found, and the document as it was then. */
   found: { doc: ImageDocument; items: readonly AnalysisItem[] } | null;
-  /**
-   * The layer whose settings were reopened. It is left out of the next run, so that the run starts from the same
-   * picture.
-   */
-  reopenedId: string | null;
-  /** True if the reopened layer has extended the picture. The document is already as large as that layer. */
-  isReopenedExtension: boolean;
   /** The settings of a result whose source picture is being opened. Their areas are selected once it is open. */
   prepared: { settings: PlainRecord; boardId: ProjectId | null } | null;
   tool: AiToolId;
@@ -90,8 +83,6 @@ const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 
 export const aiPanel = createStore<AiPanelState>(() => ({
   found: null,
-  reopenedId: null,
-  isReopenedExtension: false,
   prepared: null,
   tool: 'imgEdit',
   scope: 'picture',
@@ -105,18 +96,11 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   createPrompt: '',
 }));
 
-/**
- * Call this when a document opens. Otherwise, a request would change an area that was selected in another document, or
- * extend the picture because a reopened layer of the other one had.
- */
+/** Call this when a document opens. Otherwise, a request would change an area that was selected in another document. */
 export function resetPanelFor(docId: string): void {
   const { areasDocId, requests } = aiPanel.getState();
   if (areasDocId === docId) return;
-  aiPanel.setState({
-    areasDocId: docId,
-    reopenedId: null,
-    requests: requests.map((each) => ({ ...each, area: 'current' })),
-  });
+  aiPanel.setState({ areasDocId: docId, requests: requests.map((each) => ({ ...each, area: 'current' })) });
 }
 
 /** The key of `useIsStarting`: while a run of the document is being prepared, the editor is locked. */

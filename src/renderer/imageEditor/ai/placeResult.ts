@@ -19,11 +19,11 @@ import { addToast } from '../../ui/index.ts';
 import { imageDocRefOf } from '../document/documentOnBoard.ts';
 import { canvasOfWorkingCopy, readWorkingCopy } from '../document/saving/workingCopy.ts';
 import { type Canvas, drawOn } from '../document/surfaces.ts';
-import { addResultAbove, changeLayers, layerBelowResult } from '../editor/layerEdits.ts';
+import { addResultAbove, changeLayers, cropDocument, layerBelowResult } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
 import { changeSince, IDENTITY, type SurfaceChange, transformCanvas } from '../editor/transformLayer.ts';
 import { openDocument } from '../page/openRequests.ts';
-import { extendForResult } from './extendDocument.ts';
+import { extendedFrame } from './extendDocument.ts';
 import { FOCUS_EXTEND_TOOL } from './imageEditSettings.ts';
 import { type OpenDocument, openDocuments, openedDocument } from './openDocuments.ts';
 import { softFrame, softMask } from './resultMask.ts';
@@ -94,8 +94,8 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
   await document.idle();
   // Another event may have added the layer while the pictures were being read.
   if (hasResult(document.state.getState().doc, job.id)) return;
-  extendForResult(document, run);
   const { doc } = document.state.getState();
+  const frame = extendedFrame(doc, run);
   const area = boxFor(run, picture, doc);
   // The document may have been cropped, resized or rotated since the source was sent.
   const change = run.run.matrix ? changeSince(run.run.matrix, doc) : IDENTITY;
@@ -132,7 +132,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
       const clipped = findLayer(each.layers, sourceId)?.clipped && { clipped: true as const };
       const added = addResultAbove(each, layerBelowResult(each, run.run), { ...layer, ...clipped }, activeId);
       // Hide the source: otherwise, it would be visible through the transparent parts of the result.
-      if (run.run.sourceless || run.place.keepSource) return added;
+      if (run.run.sourceless || run.place.keepSource) return frame ? cropDocument(added, frame) : added;
       // Without a source layer, the whole picture was sent. Layers that were added since must stay visible.
       const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
       return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));

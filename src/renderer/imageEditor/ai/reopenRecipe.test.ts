@@ -19,18 +19,12 @@ vi.mock('../selection/selections.ts', () => ({ selectPicture: async (_: unknown,
 import { notifyEditor } from '../editor/notices.ts';
 import { aiPanel, resetPanelFor } from './aiPanelState.ts';
 import { reopenRecipe } from './reopenRecipe.ts';
-import { isExtendingFrame } from './runFromPanel.ts';
 
 const document = { width: 400, height: 200 };
 
 test.each([
-  ['erase', { maskAssetId: 'mask' }, { selection: 'mask', frame: null, isExtending: false }],
-  ['focusExtend', { mode: 'focus' }, { selection: null, frame: { x: 0, y: 0, ...document }, isExtending: false }],
-  [
-    'focusExtend',
-    { mode: 'extend', subjectAssetId: 'sofa' },
-    { selection: 'sofa', frame: { x: 0, y: 0, ...document }, isExtending: true },
-  ],
+  ['erase', { maskAssetId: 'mask' }, { selection: 'mask', frame: null }],
+  ['focusExtend', { mode: 'focus' }, { selection: null, frame: { x: 0, y: 0, ...document } }],
 ] as const)('restores the selection and the frame: %s %o', async (tool, settings, expected) => {
   saved.settings = settings;
   const select = vi.fn();
@@ -39,8 +33,7 @@ test.each([
   const layer = { id: 'result', type: 'raster', x: 0, y: 0, ...document } as RasterLayer;
   await reopenRecipe(editor, { tool, historyId: 'h', jobId: 'job' }, layer, null);
   const frame = setState.mock.lastCall?.[0].frame ?? null;
-  const isExtending = frame !== null && isExtendingFrame(frame, document, aiPanel.getState());
-  expect({ selection: select.mock.lastCall?.[0], frame, isExtending }).toEqual(expected);
+  expect({ selection: select.mock.lastCall?.[0], frame }).toEqual(expected);
 });
 
 test('tells the user to select an area again that could not be read', async () => {
@@ -51,17 +44,12 @@ test('tells the user to select an area again that could not be read', async () =
   expect(notifyEditor).toHaveBeenCalledOnce();
 });
 
-test('does not extend the next picture because of a reopened layer', () => {
-  aiPanel.setState({ reopenedId: 'result', isReopenedExtension: true });
-  resetPanelFor('next');
-  expect(isExtendingFrame({ x: 0, y: 0, ...document }, document, aiPanel.getState())).toBe(false);
-});
-
 test('leaves the panel to a document that is opened while the settings of a layer are loading', async () => {
   const editor = { doc: () => document, document: { select: vi.fn() } } as unknown as ImageEditor;
   const layer = { id: 'result', type: 'raster', x: 0, y: 0, ...document } as RasterLayer;
+  aiPanel.setState({ tool: 'imgEdit' });
   const reopened = reopenRecipe(editor, { tool: 'erase', historyId: 'h', jobId: 'job' }, layer, null);
   resetPanelFor('opened meanwhile');
   await reopened;
-  expect(aiPanel.getState().reopenedId).toBeNull();
+  expect(aiPanel.getState().tool).toBe('imgEdit');
 });

@@ -43,7 +43,6 @@ export async function reopenRecipe(
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
   aiPanel.setState({
     tool,
-    reopenedId: layer.id,
     scope: 'picture',
     isSizeChosen: true,
     ...panelStateOf(tool, settings, boardId),
@@ -52,9 +51,8 @@ export async function reopenRecipe(
   if (layer.type !== 'raster') return true;
   if (tool === 'erase') await restoreSelection(editor, textOf(settings.maskAssetId), layer, boardId);
   if (tool === 'focusExtend') {
-    const { mode, subjectAssetId } = readFocusExtendSettings(settings);
+    const { subjectAssetId } = readFocusExtendSettings(settings);
     await restoreSelection(editor, subjectAssetId, layer, boardId);
-    aiPanel.setState({ isReopenedExtension: mode === 'extend' });
     editor.ui.setState({ frame: roundedFrame(layer) });
   }
   return true;
@@ -64,7 +62,6 @@ export async function reopenRecipe(
 export function prepareEdit(settings: PlainRecord, boardId: ProjectId | null): void {
   aiPanel.setState({
     tool: 'imgEdit',
-    reopenedId: null,
     scope: 'picture',
     isSizeChosen: true,
     prepared: { settings, boardId },

@@ -6,20 +6,13 @@ import { registerDestination } from '../../ai/run/destinations.ts';
 import { jobFailureText } from '../../ai/run/failures.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
-import { undoExtension } from './extendDocument.ts';
-import { openDocuments } from './openDocuments.ts';
-import { readDocumentTarget } from './sentRuns.ts';
 import { DOCUMENT_DESTINATION } from './startEditorRun.ts';
 
 registerDestination({
   name: DOCUMENT_DESTINATION,
   notifies: true,
   place: async (run) => (await import('./placeResult.ts')).placeResult(run),
-  async fail({ job, target }) {
-    const run = readDocumentTarget(target);
-    const opened = run && openDocuments.getState().get(run.docId);
-    await opened?.document.idle();
-    if (opened) undoExtension(opened.document, run);
+  async fail({ job }) {
     if (job.status !== 'failed') return;
     await i18n.loadNamespaces('imageEditor');
     addToast({

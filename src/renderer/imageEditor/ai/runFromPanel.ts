@@ -13,7 +13,6 @@ import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
-import { IDENTITY } from '../editor/transformLayer.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
 import {
   type AiPanelState,
@@ -23,7 +22,6 @@ import {
   isCroppedOff,
   selectionOfArea,
 } from './aiPanelState.ts';
-import { extendDocument } from './extendDocument.ts';
 import type { EditReference, FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
@@ -157,15 +155,8 @@ async function runErase(editor: ImageEditor, { scope }: AiPanelState, boardId: P
 }
 
 /** Returns true if the frame contains empty margins that the AI must fill. */
-export function isExtendingFrame(
-  frame: Rect,
-  document: Size,
-  { reopenedId, isReopenedExtension }: Pick<AiPanelState, 'reopenedId' | 'isReopenedExtension'>,
-): boolean {
-  if (extendedCanvas(document.width, document.height, marginsOf(frame, document))?.hasMargin) return true;
-  // The document already has the margins of the earlier extension. They are empty without its layer.
-  const isWhole = frame.width === document.width && frame.height === document.height;
-  return reopenedId !== null && isReopenedExtension && isWhole;
+export function isExtendingFrame(frame: Rect, document: Size): boolean {
+  return extendedCanvas(document.width, document.height, marginsOf(frame, document))?.hasMargin === true;
 }
 
 /** A frame inside the picture redraws that part. A frame that reaches beyond the picture enlarges the document. */
@@ -177,15 +168,15 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
   if (!frame) return null;
   const dimensions = { width: doc.width, height: doc.height };
   const margins = marginsOf(frame, dimensions);
-  const isExtended = isExtendingFrame(frame, dimensions, state);
+  const isExtended = isExtendingFrame(frame, dimensions);
   const sourceRect = isExtended ? null : boundFrameToImage(frame, doc.width, doc.height);
   const mode = isExtended ? 'extend' : 'focus';
   const place = resultPlacement({ mode, dimensions, sourceRect, margins });
   if (!place || (isExtended && !checkDocumentSize(place.at))) return null;
   const selection = currentSelection(editor);
   const { at } = place;
-  const isLarger = at.width > doc.width || at.height > doc.height;
-  const change: PlainRecord = isLarger ? { extendedFrom: dimensions } : {};
+  // The document is enlarged together with the result.
+  const change: PlainRecord = isExtended ? { extendedFrom: dimensions } : {};
   const jobId = await startEditorRun(editor, {
     tool,
     scope: 'picture',
@@ -210,9 +201,6 @@ async function runFocusExtend(editor: ImageEditor, state: AiPanelState, boardId:
       return cloneBoardRecord(settings);
     },
   });
-  if (!jobId) return null;
-  // The document is only enlarged after the run has started, so that it stays unchanged if the start fails.
-  if (isExtended) extendDocument(editor.document, doc.matrix ?? IDENTITY, at);
-  editor.ui.setState({ frame: null });
+  if (jobId) editor.ui.setState({ frame: null });
   return jobId;
 }

@@ -16,9 +16,8 @@ import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { contentBoxes } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
-import { removeLayers, shiftLayer } from '../editor/layerEdits.ts';
+import { shiftLayer } from '../editor/layerEdits.ts';
 import { IDENTITY, roundedOut } from '../editor/transformLayer.ts';
-import { aiPanel } from './aiPanelState.ts';
 import { openDocuments } from './openDocuments.ts';
 import { buildPlacementRecord, type DocumentTarget, type EditorRun, type Placement } from './sentRuns.ts';
 
@@ -153,10 +152,7 @@ async function storeSource(
   const box = roundedOut(area ?? content ?? { x: 0, y: 0, width: doc.width, height: doc.height });
   const scale = Math.min(1, longestSide / Math.max(box.width, box.height));
   // The layer is drawn alone, without its opacity and without the layers below it.
-  const { reopenedId } = aiPanel.getState();
-  const shown = layer
-    ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }]
-    : removeLayers(doc, new Set(reopenedId ? [reopenedId] : [])).layers;
+  const shown = layer ? [{ ...layer, visible: true, opacity: 1, blend: 'normal' as const }] : doc.layers;
   const layers = shown.map((each) => shiftLayer(each, { x: -box.x, y: -box.y }));
   const canvas = composeDocument({ ...doc, width: box.width, height: box.height, layers }, surfaces, { scale });
   const assetId = await storePicture(await canvas.convertToBlob({ type: 'image/png' }), { boardId, feature: tool });

@@ -382,8 +382,7 @@ const imageEditor: English<typeof korean> = {
     sendAgain: 'Send again',
     cancel: 'Cancel',
     again: 'Open AI settings',
-    reopened: 'You’re redoing “{{name}}”. The AI gets the image without this layer.',
-    includeLayer: 'Include this layer',
+    visibleSent: 'The AI gets the image as you see it now.',
     noSettings: 'The AI settings of this layer are no longer in your history.',
   },
   picker: {

@@ -373,8 +373,7 @@ const imageEditor = {
     sendAgain: '다시 보내기',
     cancel: '취소',
     again: 'AI 설정 열기',
-    reopened: '“{{name}}” 레이어를 다시 만들고 있어요. AI에는 이 레이어를 뺀 이미지를 보내요.',
-    includeLayer: '이 레이어 포함',
+    visibleSent: 'AI에는 지금 보이는 이미지를 보내요.',
     noSettings: '이 레이어의 AI 설정이 기록에 남아 있지 않아요.',
   },
   picker: {

@@ -23,7 +23,6 @@ import styles from './AiPanel.module.css';
 import { EditRequests } from './EditRequests.tsx';
 import { FocusExtendFields } from './FocusExtendFields.tsx';
 import { FoundItems } from './FoundItems.tsx';
-import { ReopenedLayer } from './ReopenedLayer.tsx';
 
 const TOOLS: readonly (readonly [AiToolId, LucideIcon])[] = [
   ['imgEdit', PenLine],
@@ -59,11 +58,7 @@ function Tools({ boardId, onStarted }: AiPanelProps) {
   async function start(): Promise<void> {
     try {
       const panel = aiPanel.getState();
-      if (await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId)) {
-        // The user may have opened another document in the meantime, and a layer's settings there.
-        if (aiPanel.getState().areasDocId === panel.areasDocId) aiPanel.setState({ reopenedId: null });
-        onStarted();
-      }
+      if (await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId)) onStarted();
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
       const text = codeOf(error) === AREA_CROPPED_OFF ? 'imageEditor:ai.areaCroppedOff' : 'imageEditor:ai.notStarted';
@@ -75,19 +70,13 @@ function Tools({ boardId, onStarted }: AiPanelProps) {
     <SettingsForm className={styles.panel}>
       <fieldset className={styles.tools} aria-label={t('ai.title')}>
         {TOOLS.map(([id, Icon]) => (
-          <button
-            key={id}
-            type="button"
-            aria-pressed={id === tool}
-            onClick={() => aiPanel.setState({ tool: id, reopenedId: null })}
-          >
+          <button key={id} type="button" aria-pressed={id === tool} onClick={() => aiPanel.setState({ tool: id })}>
             <Icon size={16} strokeWidth={1.6} aria-hidden />
             {t(`ai.names.${id}`)}
           </button>
         ))}
       </fieldset>
       <div className={styles.fields}>
-        <ReopenedLayer {...state} />
         {tool !== 'create' && tool !== 'focusExtend' && <ScopeChoice scope={state.scope} />}
         <ToolFields state={state} source={source} boardId={boardId} />
       </div>
@@ -132,16 +121,19 @@ function useSourceSize({ tool, scope }: AiPanelState): Size | null {
 function ScopeChoice({ scope }: { scope: Scope }) {
   const { t } = useTranslation('imageEditor');
   return (
-    <SegmentedControl
-      fullWidth
-      aria-label={t('ai.scope')}
-      value={scope}
-      onChange={(next) => aiPanel.setState({ scope: next as Scope })}
-      data={[
-        { value: 'picture', label: t('ai.wholePicture') },
-        { value: 'layer', label: t('ai.activeLayer') },
-      ]}
-    />
+    <>
+      <SegmentedControl
+        fullWidth
+        aria-label={t('ai.scope')}
+        value={scope}
+        onChange={(next) => aiPanel.setState({ scope: next as Scope })}
+        data={[
+          { value: 'picture', label: t('ai.wholePicture') },
+          { value: 'layer', label: t('ai.activeLayer') },
+        ]}
+      />
+      {scope === 'picture' && <p className={styles.hint}>{t('ai.visibleSent')}</p>}
+    </>
   );
 }
 
@@ -229,7 +221,7 @@ function useBlockReason(state: AiPanelState): BlockReason | null {
   const frame = useEditorUi((ui) => ui.frame);
   const size = useEditorDocument(({ doc }) => doc);
   const isUsableFrame =
-    !frame || isExtendingFrame(frame, size, state) || boundFrameToImage(frame, size.width, size.height) !== null;
+    !frame || isExtendingFrame(frame, size) || boundFrameToImage(frame, size.width, size.height) !== null;
   const reasons: readonly (readonly [BlockReason, boolean])[] = [
     ['readOnly', editor.isReadOnly],
     ['noSource', tool !== 'create' && !hasLayers],

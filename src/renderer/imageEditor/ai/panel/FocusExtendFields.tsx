@@ -16,7 +16,7 @@ export function FocusExtendFields({ prompt }: { prompt: string }) {
   const { editor } = useImageEditor();
   const { width, height } = useEditorDocument(({ doc }) => doc);
   const frame = useEditorUi((state) => state.frame);
-  const isExtended = frame !== null && isExtendingFrame(frame, { width, height }, aiPanel.getState());
+  const isExtended = frame !== null && isExtendingFrame(frame, { width, height });
 
   const show = (share: number) =>
     editor.ui.setState({
