@@ -9,6 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Locator, Page } from 'playwright-core';
 import { makeTestFolder } from '../../../src/desktop/testFolders.ts';
+import { canMountDisk, mountBrowserDisk } from '../browserDisk.ts';
 import { type Program, startProgram } from '../program.ts';
 import type { SoakCloud } from './soakCloud.ts';
 
@@ -26,6 +27,8 @@ export async function startComputer(cloud: SoakCloud, account: string) {
     NODE_OPTIONS: `--import=${join(import.meta.dirname, 'fullDisk.ts')}`,
     TARVEXBRD_TEST_FULL_DISK: fullDisk,
   };
+  const browserDisk = canMountDisk ? mountBrowserDisk(profile) : null;
+  process.once('exit', () => browserDisk?.unmount());
   let program = await start();
 
   async function start(): Promise<Program> {
@@ -52,9 +55,15 @@ export async function startComputer(cloud: SoakCloud, account: string) {
     kill: () => program.kill(),
     quit: () => program.quit(),
     killBrowser: () => killBrowserOf(program),
-    /** The program can write no files until the disk is emptied. */
-    fillDisk: () => writeFile(fullDisk, ''),
-    emptyDisk: () => rm(fullDisk, { force: true }),
+    /** The program and its browser can write no files until the disk is emptied. */
+    async fillDisk(): Promise<void> {
+      await writeFile(fullDisk, '');
+      browserDisk?.fill();
+    },
+    async emptyDisk(): Promise<void> {
+      browserDisk?.empty();
+      await rm(fullDisk, { force: true });
+    },
     isDead: () => program.process.exitCode !== null || program.process.signalCode !== null,
     async restart(): Promise<void> {
       await program.kill();

@@ -1,6 +1,6 @@
 /**
  * Is loaded into the program before its own code. While the file that `TARVEXBRD_TEST_FULL_DISK` names exists, all writes
- * of the program fail as on a full disk. The files of the browser aren't affected.
+ * of the main process fail as on a full disk.
  */
 import fs, { type PathLike } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
