@@ -19,7 +19,6 @@ import {
   restoreEditedTexts,
   restoreWrittenTexts,
 } from '../../../shared/board/collaboration/editedDeletions.ts';
-import { versionUnsyncedLists } from '../../../shared/board/collaboration/planningDocument.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { CollaborationScope } from '../../../shared/channels/boardCollaboration.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
@@ -86,19 +85,11 @@ export function createSharedDocument({ boardId, unsent, edits, scope, onChange, 
       if (unsynced.length && stored) storedContent = withChangesOfOthers(stored, { base: copied, mine: storedContent });
       writeEarlierEdits(binding, unsynced);
       // Not before: the copy may be older than the last edits.
-      if (unsynced.length) noteUnsynced(binding, storedContent);
+      if (unsynced.length) binding.texts.noteUnsaved(binding.types, binding.snapshot, storedContent);
     }
     noteStored();
     keepingFirst.schedule();
     onChange();
-  }
-
-  function noteUnsynced(
-    { doc, localOrigin, types, texts, snapshot }: CollaborationBinding,
-    stored: BoardContent,
-  ): void {
-    texts.noteUnsaved(types, snapshot, stored);
-    doc.transact(() => versionUnsyncedLists(types.planning, stored.planning), localOrigin);
   }
 
   /** Adds edits of an earlier window. */

@@ -19,15 +19,13 @@ const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ..
 const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
 
 it.each([
-  ['merges new tasks, links and appointments', { lamp: { days: 2 } }, { desk: { days: 3 } }, 'joined'],
-  ['merges different fields of a task', { sofa: { days: 2 } }, { sofa: { assignee: 'Kim' } }, 'joined'],
-  ['asks about a field of a task that both have changed', { sofa: { days: 2 } }, { sofa: { days: 3 } }, 'conflict'],
-  ['asks about the start and the end of a task', { sofa: { start: '6' } }, { sofa: { end: '5' } }, 'conflict'],
+  ['merges new tasks and appointments', { lamp: { days: 2 } }, { desk: { days: 3 } }, 'joined'],
+  ['asks about a task that both have changed', { sofa: { days: 2 } }, { sofa: { assignee: 'Kim' } }, 'conflict'],
 ])('%s of two computers', (_, own, other, kind) => {
   const plan = (edits: Record<string, object>, updatedAt: string) => {
     const tasks = Object.entries({ sofa: {}, ...edits });
     const list = tasks.map(([id, fields]) => ({ id, days: 1, assignee: '', ...fields, updatedAt }));
-    return toBoardContent({ planning: { ganttTasks: list, ganttLinks: list, calendarEvents: list } });
+    return toBoardContent({ planning: { ganttTasks: list, calendarEvents: list } });
   };
   const [base, mine, theirs] = [plan({}, '9:00'), plan(own, '9:05'), plan(other, '9:10')];
   const ancestors = [fingerprintOf(BOARD_ID, base)];

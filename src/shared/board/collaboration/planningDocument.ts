@@ -3,8 +3,7 @@ import * as Y from 'yjs';
 import { isPlainRecord, isSameValue } from '../content/plainValues.ts';
 import { PLANNING_LISTS, type PlanningListKey, versionsKeyOf } from '../content/planningFields.ts';
 import type { PlainRecord, PlainValue } from '../model.ts';
-import { itemsOf, type PlanningItem } from './mergePlanning.ts';
-import { type EntryVersions, editPlanningList, joinPlanningLists, type VersionedList } from './planningVersions.ts';
+import { editPlanningList, joinPlanningLists, type VersionedList } from './planningVersions.ts';
 
 type Planning = Y.Map<unknown>;
 export type PlanningLists = readonly (readonly [key: PlanningListKey, list: VersionedList])[];
@@ -28,70 +27,16 @@ export function writePlanningLists(planning: Planning, lists: PlanningLists): st
 /** Writes the planning fields that the user has changed. Must be called inside a transaction. */
 export function writePlanningEdit(planning: Planning, keys: readonly string[], edited: PlainRecord): void {
   const writer = planning.doc?.clientID ?? 0;
-  const stored = readPlanningLists(planning);
-  const lists = stored.filter(([key]) => keys.includes(key));
-  const followers = followersOf(Object.fromEntries(stored.map(([key, { entries }]) => [key, entries])), edited);
+  const lists = readPlanningLists(planning).filter(([key]) => keys.includes(key));
   writePlanningLists(
     planning,
-    lists.map(([key, before]) => [key, editPlanningList(before, edited[key] ?? [], writer, followers)]),
+    lists.map(([key, before]) => [key, editPlanningList(before, edited[key] ?? [], writer)]),
   );
   for (const key of keys) {
     if (lists.some(([list]) => list === key)) continue;
     if (edited[key] === undefined) planning.delete(key);
     else planning.set(key, edited[key]);
   }
-}
-
-/** Returns the tasks that follow another one because the edit has moved that one or linked the two. */
-function followersOf(before: PlainRecord, after: PlainRecord): ReadonlySet<string> {
-  const [tasks = [], links = []] = [after.ganttTasks, after.ganttLinks].map((list) => itemsOf(list ?? []));
-  const [tasksBefore, linksBefore] = [before.ganttTasks, before.ganttLinks].map(
-    (list) => new Map(itemsOf(list ?? []).map((item) => [String(item.id), item])),
-  );
-  const isMoved = ({ id, start, duration }: PlanningItem) => {
-    const task = tasksBefore?.get(String(id));
-    return start !== task?.start || duration !== task?.duration;
-  };
-  const moved = new Set(tasks.filter(isMoved).map(({ id }) => String(id)));
-  const groupOf = movedGroups(tasks, tasksBefore);
-  const isActive = ({ id, source, target }: PlanningItem) => {
-    if (!linksBefore?.has(String(id))) return true;
-    const group = groupOf.get(String(source));
-    return moved.has(String(source)) && (!group || group !== groupOf.get(String(target)));
-  };
-  const active = links.filter(isActive);
-  const followers = new Set(active.map(({ target }) => String(target)));
-  // A group moves together with its tasks, which come after it in the list.
-  for (const { id, parent } of tasks) if (followers.has(String(parent))) followers.add(String(id));
-  return followers;
-}
-
-/**
- * Returns the outermost group with which each task was moved. The own start of a group only changes if the whole group is
- * moved. Its tasks don't follow each other then: otherwise, one that a colleague has moved before would stay behind.
- */
-function movedGroups(tasks: readonly PlanningItem[], before: ReadonlyMap<string, PlanningItem> | undefined) {
-  const groups = new Map<string, string>();
-  for (const { id, parent, ownStart } of tasks) {
-    const known = before?.get(String(id))?.ownStart;
-    const group = groups.get(String(parent)) ?? (known && ownStart && known !== ownStart ? String(id) : undefined);
-    if (group) groups.set(String(id), group);
-  }
-  return groups;
-}
-
-/** Assigns versions to unsynced edits of an older version of the program. Otherwise, the server's entries would win. */
-export function versionUnsyncedLists(planning: Planning, stored: PlainRecord): void {
-  const lists = readPlanningLists(planning).filter(([, { versions }]) => !versions);
-  const edited = lists.filter(([key, { entries }]) => !isSameValue(entries, stored[key] ?? []));
-  const writer = planning.doc?.clientID ?? 0;
-  writePlanningLists(
-    planning,
-    edited.map(([key, { entries }]) => [
-      key,
-      editPlanningList({ entries: stored[key] ?? [], versions: null }, entries, writer),
-    ]),
-  );
 }
 
 /**
@@ -117,7 +62,7 @@ export function joinReplacedLists(planning: Planning, before: PlanningLists, { b
 function listOf(entries: unknown, versions: unknown): VersionedList {
   return {
     entries: Array.isArray(entries) ? (entries as PlainValue) : [],
-    versions: isPlainRecord(versions) ? (versions as EntryVersions) : null,
+    versions: isPlainRecord(versions) ? (versions as PlainRecord) : null,
   };
 }
 

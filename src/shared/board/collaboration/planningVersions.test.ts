@@ -20,17 +20,16 @@ test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
       { ...b, days: 3 },
     ],
   ],
-  ['different fields', [{ ...a, days: 2 }, b], [{ ...a, color: 'red' }, b], [{ ...a, days: 2, color: 'red' }, b]],
   [
-    'the start and the end of an event',
-    [{ ...a, start: 5, color: 'red' }, b],
-    [{ ...a, end: 3 }, b],
-    [{ ...a, end: 3, color: 'red' }, b],
+    'the same task, of which the newer version wins',
+    [{ ...a, color: 'red' }, b],
+    [{ ...a, days: 2 }, b],
+    [{ ...a, days: 2 }, b],
   ],
-  ['a new task and a new order', [a, c, b], [b, a], [c, b, a]],
+  ['two new tasks', [a, b, c], [a, b, { id: 'd' }], [a, b, c, { id: 'd' }]],
+  ['a new task and a new order', [a, c, b], [b, a], [b, a, c]],
   ['a deleted and a new task', [b], [a, b, c], [b, c]],
   ['a deleted task that somebody else has edited', [b], [{ ...a, days: 2 }, b], [{ ...a, days: 2 }, b]],
-  ['a removed field', [{ id: 'a' }, b], [a, { ...b, days: 2 }], [{ id: 'a' }, { ...b, days: 2 }]],
 ])('joins simultaneous edits: %s', (_case, mine, theirs, expected) => {
   const [own, other] = [edited(stored, mine), editPlanningList(stored, theirs, 2)];
   const joined = joinPlanningLists(own, other);
@@ -40,14 +39,14 @@ test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
   for (const copy of [own, other, stored]) expect(joinPlanningLists(joined, copy)).toEqual(joined);
 });
 
-it('accepts the edits of older versions of the program, which only change the entries', () => {
-  const before = edited(stored, [{ ...a, days: 2 }, b, c]);
-  const after = { ...before, entries: [{ ...a, days: 5 }, c, { id: 'd' }] };
-  expect(joinPlanningLists(after, before).entries).toEqual(after.entries);
-  const next = edited(after, [{ ...a, days: 6 }, c, { id: 'd' }]);
-  expect(joinPlanningLists(before, next).entries).toEqual(next.entries);
-  const restored = { ...next, entries: [...(next.entries as PlainRecord[]), b] };
-  expect(joinPlanningLists(next, restored).entries).toEqual(restored.entries);
+it('reads the versions of earlier releases, which had one for each field', () => {
+  const versions = { a: { place: 0, moved: '', fields: { days: '2', color: '4' } }, b: { deleted: '1' } };
+  const earlier: VersionedList = { entries: [{ ...a, days: 5 }], versions };
+  const older = {
+    entries: [a, b],
+    versions: { a: { place: 0, moved: '', fields: { '': '3' } }, b: { place: 1, moved: '', fields: { '': '1' } } },
+  };
+  expect(joinPlanningLists(older, earlier).entries).toEqual(earlier.entries);
 });
 
 it('keeps the order when many tasks are added at the same place', () => {
