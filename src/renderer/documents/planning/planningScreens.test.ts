@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { normalizeBoardPlanning } from '../../../shared/pages/planning/boardPlanning.ts';
 import { calendarEventForm, normalizeCalendarEvent } from '../../../shared/pages/planning/calendarEvent.ts';
 import { createQuickTask, type PlanningTask } from '../../../shared/pages/planning/planningTask.ts';
-import { endOfForm, saveEvent } from './calendar/eventEdits.ts';
+import { saveEvent } from './calendar/eventEdits.ts';
 import { eventDays, eventsOnDay, milestoneCalendarEntries, weekSegments } from './calendar/monthEntries.ts';
 import { chartRange, chartRows, chartScale } from './chart/chartLayout.ts';
 import { buildGanttPdfSheet, formatGanttPeriod, renderGanttGrid } from './chart/ganttPdfExport.ts';
@@ -87,20 +87,6 @@ test.each([
   ['2025-12-30', '2026-01-02', '2025/12/30–2026/1/2'],
 ])('the days from %s to %s', (first, last, label) => {
   expect(formatDayRange(first, last, 'ko')).toBe(label);
-});
-
-test.each([
-  ['night work ends on the next day', { startTime: '22:00', endTime: '06:00' }, '2026-03-06 06:00'],
-  ['a moved event keeps its length', { startTime: '12:00' }, '2026-03-05 15:00'],
-  ['a moved event can end after midnight', { startTime: '22:00' }, '2026-03-06 01:00'],
-  ['a typed end can be the previous one', { startTime: '12:00', endTime: '12:00' }, '2026-03-05 12:00'],
-  ['an event can be shortened', { startTime: '10:00' }, '2026-03-05 12:00'],
-  ['a chosen day is kept', { endTime: '08:00', endKey: '2026-03-09' }, '2026-03-09 08:00'],
-  ['all-day events have no times', { allDay: true, startTime: '22:00' }, '2026-03-05 12:00'],
-])('%s', (_case, changes, expected) => {
-  const before = { ...calendarEventForm({ start: '2026-03-05' }), allDay: false, endTime: '12:00' };
-  const { endKey, endTime } = endOfForm({ ...before, ...changes }, before, 'endTime' in changes);
-  expect(`${endKey} ${endTime}`).toBe(expected);
 });
 
 test('shows milestones on the calendar and skips those without a date', () => {

@@ -9,7 +9,7 @@ import { Checkbox, Form, Select, TextArea, TextField } from '../../../ui/index.t
 import styles from '../EntryDialog.module.css';
 import { ColorChoice, DayInput, EntryDialog } from '../EntryDialog.tsx';
 import { useFormDraft } from '../useFormDraft.ts';
-import { endOfForm } from './eventEdits.ts';
+import { savedTimes } from './eventEdits.ts';
 
 interface EventDialogProps {
   boardId: ProjectId;
@@ -23,21 +23,15 @@ interface EventDialogProps {
 export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onClose }: EventDialogProps) {
   const { t } = useTranslation('canvas');
   const [form, setForm] = useState(given);
-  const [hasTypedEnd, setHasTypedEnd] = useState(false);
   const change = (part: Partial<CalendarEventForm>) => setForm((current) => ({ ...current, ...part }));
   useFormDraft(`${boardId} ${isNew ? 'new event' : given.id}`, form, (changed) => {
-    const { title, description, endTime } = changed;
+    const { title, description } = changed;
     // The user may have chosen other days for the new event.
     change(isNew ? { ...(title && { title }), ...(description && { description }) } : changed);
-    if (!isNew && endTime) setHasTypedEnd(true);
   });
-  const typeEnd = (endTime: string) => {
-    setHasTypedEnd(true);
-    change({ endTime });
-  };
-  const end = endOfForm(form, given, hasTypedEnd);
+  const showSavedTimes = () => change(savedTimes(form));
   // Without this, the event would get an English title in every language.
-  const save = () => onSave({ ...form, ...end, title: form.title.trim() || t('planning.untitled') });
+  const save = () => onSave({ ...form, title: form.title.trim() || t('planning.untitled') });
   return (
     <EntryDialog
       title={t(isNew ? 'planning.addEvent' : 'planning.editEvent')}
@@ -72,22 +66,29 @@ export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onC
               label={t('planning.startTime')}
               value={form.startTime}
               onChange={(startTime) => change({ startTime })}
+              onBlur={showSavedTimes}
             />
           )}
         </div>
         <div className={styles.columns}>
           <DayInput
             label={t('planning.endDate')}
-            value={end.endKey}
-            // Keep the end time that is shown. It differs from the one in the form if only the start was moved.
+            value={form.endKey}
             onCommit={(endKey) => {
-              const length = daysBetween(form.startKey, end.endKey);
+              const length = daysBetween(form.startKey, form.endKey);
               // An earlier end moves the whole event.
               const startKey = endKey < form.startKey ? addDaysToKey(endKey, -length) : form.startKey;
-              change({ ...end, startKey, endKey });
+              change({ startKey, endKey });
             }}
           />
-          {!form.allDay && <TimeInput label={t('planning.endTime')} value={end.endTime} onChange={typeEnd} />}
+          {!form.allDay && (
+            <TimeInput
+              label={t('planning.endTime')}
+              value={form.endTime}
+              onChange={(endTime) => change({ endTime })}
+              onBlur={showSavedTimes}
+            />
+          )}
         </div>
         <Select
           label={t('planning.status')}
@@ -109,7 +110,14 @@ export function EventDialog({ boardId, form: given, isNew, onSave, onDelete, onC
   );
 }
 
-function TimeInput({ label, value, onChange }: { label: string; value: string; onChange: (time: string) => void }) {
+interface TimeInputProps {
+  label: string;
+  value: string;
+  onChange: (time: string) => void;
+  onBlur: () => void;
+}
+
+function TimeInput({ label, value, onChange, onBlur }: TimeInputProps) {
   return (
     <Input.Wrapper label={label}>
       <input
@@ -118,6 +126,7 @@ function TimeInput({ label, value, onChange }: { label: string; value: string; o
         aria-label={label}
         value={value}
         onChange={({ currentTarget }) => currentTarget.value && onChange(currentTarget.value)}
+        onBlur={onBlur}
       />
     </Input.Wrapper>
   );
