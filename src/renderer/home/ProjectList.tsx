@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { ProjectId } from '../../shared/ids.ts';
+import { EntryBoundary } from '../platform/errors/ErrorBoundary.tsx';
 import { projectRightsOf } from '../project/access/editRights.ts';
 import { trashProject } from '../project/commands/projectCommands.ts';
 import type { ProjectItem } from '../project/projectItems.ts';
@@ -105,16 +106,17 @@ export function ProjectList({ items, layout, label, scroller }: ProjectListProps
         onKeyDown={onKeyDown}
       >
         {items.slice(drawn.from, drawn.to).map((item, offset) => (
-          <Entry
-            key={item.board.id}
-            item={item}
-            position={drawn.from + offset}
-            count={items.length}
-            menuIsOpen={menu?.boardId === item.board.id}
-            isRenaming={renaming === item.board.id}
-            onMenu={(anchor) => setMenu(anchor && { boardId: item.board.id, anchor })}
-            onRenamed={() => setRenaming(null)}
-          />
+          <EntryBoundary key={item.board.id} name={item.board.name}>
+            <Entry
+              item={item}
+              position={drawn.from + offset}
+              count={items.length}
+              menuIsOpen={menu?.boardId === item.board.id}
+              isRenaming={renaming === item.board.id}
+              onMenu={(anchor) => setMenu(anchor && { boardId: item.board.id, anchor })}
+              onRenamed={() => setRenaming(null)}
+            />
+          </EntryBoundary>
         ))}
       </ul>
       <PointMenu

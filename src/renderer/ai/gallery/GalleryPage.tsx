@@ -2,6 +2,7 @@ import { Images } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { GALLERY_CATEGORIES, type GalleryCategory, type GalleryPublicItem } from '../../../shared/gallery/gallery.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Button, ListState, Message, Select, SkeletonTiles, Tabs } from '../../ui/index.ts';
@@ -106,23 +107,25 @@ function Cards({ scroller, list, onOpen }: CardsProps) {
   return (
     <ul ref={grid} className={page.list} aria-label={t('title')} style={gridStyle(drawn, SHAPE)}>
       {items.slice(drawn.from, drawn.to).map((item) => (
-        <li key={item.id} className={styles.card}>
-          <button
-            type="button"
-            className={styles.open}
-            aria-label={t('open', { title: item.title ?? t('untitled') })}
-            onClick={() => onOpen(item.id)}
-          >
-            <GalleryPicture path={item.media.thumb} />
-          </button>
-          <div className={styles.caption}>
-            <span>
-              <b title={item.title ?? undefined}>{item.title ?? t('untitled')}</b>
-              <small>{authorOf(item) ?? t('anonymous')}</small>
-            </span>
-            <LikeButton item={item} onChange={(changes) => list.change(item.id, changes)} />
-          </div>
-        </li>
+        <EntryBoundary key={item.id} name={item.title ?? t('untitled')}>
+          <li className={styles.card}>
+            <button
+              type="button"
+              className={styles.open}
+              aria-label={t('open', { title: item.title ?? t('untitled') })}
+              onClick={() => onOpen(item.id)}
+            >
+              <GalleryPicture path={item.media.thumb} />
+            </button>
+            <div className={styles.caption}>
+              <span>
+                <b title={item.title ?? undefined}>{item.title ?? t('untitled')}</b>
+                <small>{authorOf(item) ?? t('anonymous')}</small>
+              </span>
+              <LikeButton item={item} onChange={(changes) => list.change(item.id, changes)} />
+            </div>
+          </li>
+        </EntryBoundary>
       ))}
     </ul>
   );

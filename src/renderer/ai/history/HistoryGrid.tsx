@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
 import { copyPicture, savePictureAs } from '../../board/nodes/picture/pictureFiles.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import {
   addToast,
   Button,
@@ -81,17 +82,18 @@ export function HistoryGrid(props: HistoryGridProps) {
     >
       <ul className={styles.entries}>
         {list.entries.map((entry) => (
-          <Tile
-            key={entry.id}
-            entry={entry}
-            assets={assetsOf(entry)}
-            author={authorOf?.(entry)}
-            caption={isOfOneTool ? timeAgo(Date.parse(entry.createdAt), i18n.language) : nameOfEntry(entry)}
-            pickLabel={pickLabel}
-            isSelected={entry.id === selectedId}
-            menuIsOpen={entry.id === menu?.entry.id}
-            actions={actions}
-          />
+          <EntryBoundary key={entry.id} name={nameOfEntry(entry)}>
+            <Tile
+              entry={entry}
+              assets={assetsOf(entry)}
+              author={authorOf?.(entry)}
+              caption={isOfOneTool ? timeAgo(Date.parse(entry.createdAt), i18n.language) : nameOfEntry(entry)}
+              pickLabel={pickLabel}
+              isSelected={entry.id === selectedId}
+              menuIsOpen={entry.id === menu?.entry.id}
+              actions={actions}
+            />
+          </EntryBoundary>
         ))}
       </ul>
       {list.hasMore && (

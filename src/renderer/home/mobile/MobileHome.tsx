@@ -2,6 +2,7 @@ import { ImageUp, Plus, Trash2 } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { SearchBox } from '../../platform/search/SearchBox.tsx';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
@@ -123,14 +124,15 @@ export function MobileHome() {
               {(shown.length > 1 || section.kind === 'shared') && <h2>{titleOf(section)}</h2>}
               <ul>
                 {section.rows.map(({ item }) => (
-                  <MobileProjectRow
-                    key={item.board.id}
-                    item={item}
-                    menuIsOpen={menu?.item.board.id === item.board.id}
-                    isRenaming={renaming === item.board.id}
-                    onMenu={(anchor) => setMenu(anchor && { item, anchor })}
-                    onRenamed={() => setRenaming(null)}
-                  />
+                  <EntryBoundary key={item.board.id} name={item.board.name}>
+                    <MobileProjectRow
+                      item={item}
+                      menuIsOpen={menu?.item.board.id === item.board.id}
+                      isRenaming={renaming === item.board.id}
+                      onMenu={(anchor) => setMenu(anchor && { item, anchor })}
+                      onRenamed={() => setRenaming(null)}
+                    />
+                  </EntryBoundary>
                 ))}
               </ul>
             </section>

@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { MAX_BOARD_NAME_LENGTH } from '../../../shared/limits.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { pageLink } from '../../platform/pages/navigation.ts';
-import { usePhotosOnOtherBoards } from '../../project/photos/usePhotosOnOtherBoards.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { confirm, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -28,13 +28,11 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
   const menuBoard = boards.find(({ id }) => id === menu?.boardId);
   const [renaming, setRenaming] = useState<string | null>(null);
   const { copiesOf, copyDialog } = useBoardCopies(projectId);
-  const newPhotos = usePhotosOnOtherBoards(projectId, null);
 
   async function remove({ id, name }: BoardCanvasEntry): Promise<void> {
-    const count = newPhotos.get(id) ?? 0;
     const isAgreed = await confirm({
       title: t('project:boards.removeQuestion', { name }),
-      message: count > 0 ? t('project:boards.removePhotos', { count }) : t('project:boards.removeDetail'),
+      message: t('project:boards.removeDetail'),
       confirmLabel: t('project:boards.remove'),
       danger: true,
     });
@@ -76,45 +74,46 @@ export function BoardTiles({ projectId, boards, pictures, canEdit }: BoardTilesP
     <>
       <ul className={styles.tiles}>
         {boards.map((board) => (
-          <li
-            key={board.id}
-            className={styles.tile}
-            data-menu={menu?.boardId === board.id || undefined}
-            {...(canEdit && contextMenuHandlers((anchor) => setMenu({ boardId: board.id, anchor })))}
-          >
-            <a
-              className={styles.open}
-              href={pageLink('board', { id: projectId, canvas: board.id })}
-              aria-label={board.name}
-              title={board.name}
-              draggable={false}
+          <EntryBoundary key={board.id} name={board.name}>
+            <li
+              className={styles.tile}
+              data-menu={menu?.boardId === board.id || undefined}
+              {...(canEdit && contextMenuHandlers((anchor) => setMenu({ boardId: board.id, anchor })))}
             >
-              <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} boardId={projectId} />
-            </a>
-            <div className={styles.caption}>
-              {renaming === board.id ? (
-                <InlineName
-                  name={board.name}
-                  maxLength={MAX_BOARD_NAME_LENGTH}
-                  label={t('project:boards.newNameOf', { name: board.name })}
-                  onDone={(name) => {
-                    setRenaming(null);
-                    if (name && name !== board.name) void renameBoard(projectId, board.id, name);
-                  }}
-                />
-              ) : (
-                <p>{board.name}</p>
-              )}
-              {canEdit && (
-                <MoreButton
-                  label={t('project:boards.menu', { name: board.name })}
-                  isOpen={menu?.boardId === board.id}
-                  onOpen={(anchor) => setMenu({ boardId: board.id, anchor })}
-                  onClose={() => setMenu(null)}
-                />
-              )}
-            </div>
-          </li>
+              <a
+                className={styles.open}
+                href={pageLink('board', { id: projectId, canvas: board.id })}
+                aria-label={board.name}
+                title={board.name}
+                draggable={false}
+              >
+                <ProjectPicture seed={board.id} assetId={pictures.get(board.id) ?? null} boardId={projectId} />
+              </a>
+              <div className={styles.caption}>
+                {renaming === board.id ? (
+                  <InlineName
+                    name={board.name}
+                    maxLength={MAX_BOARD_NAME_LENGTH}
+                    label={t('project:boards.newNameOf', { name: board.name })}
+                    onDone={(name) => {
+                      setRenaming(null);
+                      if (name && name !== board.name) void renameBoard(projectId, board.id, name);
+                    }}
+                  />
+                ) : (
+                  <p>{board.name}</p>
+                )}
+                {canEdit && (
+                  <MoreButton
+                    label={t('project:boards.menu', { name: board.name })}
+                    isOpen={menu?.boardId === board.id}
+                    onOpen={(anchor) => setMenu({ boardId: board.id, anchor })}
+                    onClose={() => setMenu(null)}
+                  />
+                )}
+              </div>
+            </li>
+          </EntryBoundary>
         ))}
       </ul>
       <PointMenu

@@ -3,6 +3,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { CopyItemDialog } from '../../documents/items/CopyItemDialog.tsx';
 import type { CopyTarget } from '../../documents/items/itemCopies.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { ListState, type MenuAnchor, type MenuGroup, PointMenu } from '../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../ui/rowControls.tsx';
@@ -70,25 +71,26 @@ export function DocumentList<Document extends Row>(props: DocumentListProps<Docu
             const isMenuOpen = menu?.document.id === document.id;
             const open = (anchor: MenuAnchor) => setMenu({ document, anchor });
             return (
-              <DocumentCard
-                key={document.id}
-                title={titleOf(document)}
-                updatedAt={document.updatedAt}
-                nameField={renaming === document.id && nameFieldOf(document)}
-                data-menu={isMenuOpen || undefined}
-                {...card}
-                {...(menuOf && contextMenuHandlers(open))}
-              >
-                {children}
-                {menuOf && (
-                  <MoreButton
-                    label={texts.menuOf(titleOf(document))}
-                    isOpen={isMenuOpen}
-                    onOpen={open}
-                    onClose={() => setMenu(null)}
-                  />
-                )}
-              </DocumentCard>
+              <EntryBoundary key={document.id} name={titleOf(document)}>
+                <DocumentCard
+                  title={titleOf(document)}
+                  updatedAt={document.updatedAt}
+                  nameField={renaming === document.id && nameFieldOf(document)}
+                  data-menu={isMenuOpen || undefined}
+                  {...card}
+                  {...(menuOf && contextMenuHandlers(open))}
+                >
+                  {children}
+                  {menuOf && (
+                    <MoreButton
+                      label={texts.menuOf(titleOf(document))}
+                      isOpen={isMenuOpen}
+                      onOpen={open}
+                      onClose={() => setMenu(null)}
+                    />
+                  )}
+                </DocumentCard>
+              </EntryBoundary>
             );
           })}
         </PageCards>

@@ -9,6 +9,7 @@ import { nameOfEntry } from '../../ai/history/historyList.ts';
 import { useLegacyHistoryLabelMigration } from '../../ai/history/legacyLabels.ts';
 import { captureAccountScope, useMainEvent } from '../../bridge/index.ts';
 import { useToday } from '../../documents/planning/useToday.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import { useDebouncedRun } from '../../platform/useDebouncedRun.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
@@ -130,7 +131,11 @@ function Pages() {
   const recent = loaded.status === 'ready' ? loaded.value.data.slice(0, MOST_PAGES) : null;
   // There are no pages, or they could not be read.
   if (recent?.length === 0) return null;
-  const cards = recent?.map((page) => <PageCard key={page.id} page={page} remark={nameOfProject(page.boardId)} />);
+  const cards = recent?.map((page) => (
+    <EntryBoundary key={page.id} name={page.title}>
+      <PageCard page={page} remark={nameOfProject(page.boardId)} />
+    </EntryBoundary>
+  ));
   return (
     <SectionHome title={t('home.pages')}>{cards ? <PageCards>{cards}</PageCards> : <SkeletonPageCards />}</SectionHome>
   );

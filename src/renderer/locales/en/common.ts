@@ -35,6 +35,7 @@ const common: English<typeof korean> = {
   broken: {
     title: 'Something went wrong',
     detail: 'Your other work isn’t affected. Try opening this page again.',
+    entry: '“{{name}}” can’t be shown.',
     notOpened: 'The window stopped responding here, so this wasn’t opened again.',
   },
   nodeKinds: {

@@ -33,6 +33,7 @@ const common = {
   broken: {
     title: '화면에 문제가 생겼어요',
     detail: '다른 작업에는 영향이 없어요. 화면을 다시 열어 주세요.',
+    entry: '표시할 수 없는 항목이에요: {{name}}',
     notOpened: '화면이 응답하지 않았던 곳이라 다시 열지 않았어요.',
   },
   /** Names for nodes without a name of their own. */

@@ -44,6 +44,19 @@ export class ErrorBoundary extends Component<Props, { failed: boolean }> {
   }
 }
 
+/**
+ * For an entry of a list. Its content may come from somebody else, and an entry that fails to render must not make the
+ * whole list unusable.
+ */
+export function EntryBoundary({ name, children }: { name: string; children: ReactNode }) {
+  const { t } = useTranslation();
+  return (
+    <ErrorBoundary screen="list-entry" subject={name} fallback={<li>{t('broken.entry', { name })}</li>}>
+      {children}
+    </ErrorBoundary>
+  );
+}
+
 function BrokenScreen({ onRetry, children }: { onRetry: () => void; children: ReactNode }) {
   const { t } = useTranslation();
   return (

@@ -1,4 +1,5 @@
 /** The panel beside a board that lists all comment threads. */
+
 import { MessageCirclePlus, MessagesSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,6 +7,7 @@ import { useStore } from 'zustand';
 import type { BoardReviewThread, ReviewThreadStatus } from '../../../shared/channels/boardReview.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { showPanel, useIsPanelOpen } from '../../board/screen/sidePanel.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { useBoardSession } from '../../project/session/BoardSessionContext.ts';
 import { Button, ListState, Message, SegmentedControl, SidePanel } from '../../ui/index.ts';
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
@@ -101,16 +103,18 @@ function Threads({ review, canvas }: ReviewPanelProps) {
       >
         <ul className={styles.threads}>
           {listed.map((thread) => (
-            <li key={thread.id}>
-              <ThreadRow
-                review={review}
-                canvas={canvas}
-                thread={thread}
-                isUnread={unread.has(thread.id)}
-                isOpen={thread.id === threadId}
-                onOpen={() => revealThread(canvas, thread)}
-              />
-            </li>
+            <EntryBoundary key={thread.id} name={thread.comments[0]?.authorDisplayName ?? ''}>
+              <li>
+                <ThreadRow
+                  review={review}
+                  canvas={canvas}
+                  thread={thread}
+                  isUnread={unread.has(thread.id)}
+                  isOpen={thread.id === threadId}
+                  onOpen={() => revealThread(canvas, thread)}
+                />
+              </li>
+            </EntryBoundary>
           ))}
         </ul>
         {truncated && <p className={styles.more}>{t('project.review.truncated')}</p>}

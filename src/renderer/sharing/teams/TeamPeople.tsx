@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import type { AssignableTeamRole, TeamMember, TeamOrganization } from '../../../shared/channels/teamOrganization.ts';
+import { EntryBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import { useOwnPicture } from '../../project/access/ownPicture.ts';
 import type { ShareCandidate, ShareTarget } from '../../project/access/people.ts';
 import { teams } from '../../project/index.ts';
@@ -34,7 +35,9 @@ export function TeamPeople({ team, user }: { team: TeamOrganization; user: Sessi
       {canManage && <Invite organizationId={team.organizationId} />}
       <ul className={styles.list} aria-label={t('tabs.people')}>
         {team.members.map((member) => (
-          <Member key={member.userId} team={team} member={member} self={user} />
+          <EntryBoundary key={member.userId} name={nameOfMember(member)}>
+            <Member team={team} member={member} self={user} />
+          </EntryBoundary>
         ))}
         {team.sentInvitations.map(({ inviteId, email, role, expiresAt }) => (
           <PersonRow
