@@ -60,19 +60,6 @@ export const family: RouteFamily = {
       const content = item.kind === 'sheet' ? newWorkbook('Sheet1', item.rows) : paragraphsOf(item.text);
       return { body: await storeItem(cloud, item.kind, [user.id, item.boardId, item.title, JSON.stringify(content)]) };
     },
-
-    /** Returns how many photos wait for each board of a project, without those that a program is adding. */
-    async 'GET /api/board-items/waiting-photos'({ user, query }, cloud) {
-      const boards = await cloud.database.sql(
-        `select w.canvas_id as "canvasId", count(*)::int as count
-         from api.waiting_photos w join board_canvases c on c.id = w.canvas_id and c.deleted_at is null
-         join boards b on b.id = w.board_id and b.deleted_at is null
-         where w.board_id = $1 and internal.may_edit_board($1, $2) and coalesce(w.claimed_until < now(), true)
-         group by w.canvas_id`,
-        [query.get('boardId'), user.id],
-      );
-      return { body: { success: true, boards } };
-    },
   },
 };
 

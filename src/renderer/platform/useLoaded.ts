@@ -5,20 +5,17 @@ export type Loaded<Value> =
   { status: 'loading' } | { status: 'failed'; error: string } | { status: 'ready'; value: Value };
 
 /**
- * Loads data when a component mounts. Returns the state and two functions that reload: after a failure, the first one
- * shows that it is loading, and the second one is for regular checks and leaves the failure on the screen meanwhile. During
- * a reload, and if it fails, the previous value stays. Outdated answers are ignored. If the first load failed, it is
- * repeated when the connection is back.
+ * Loads data when a component mounts. Returns the state and a function that reloads. During a reload, and if it fails, the
+ * previous value stays. Outdated answers are ignored. If the first load failed, it is repeated when the connection is back.
  */
-export function useLoaded<Value>(
-  load: () => Promise<Value>,
-): [loaded: Loaded<Value>, reload: () => Promise<void>, refresh: () => Promise<void>] {
+export function useLoaded<Value>(load: () => Promise<Value>): [loaded: Loaded<Value>, reload: () => Promise<void>] {
   const [loaded, setLoaded] = useState<Loaded<Value>>({ status: 'loading' });
   const newestLoad = useRef(load);
   newestLoad.current = load;
   const latestRequest = useRef(0);
 
-  const refresh = useCallback(async () => {
+  const reload = useCallback(async () => {
+    setLoaded((held) => (held.status === 'failed' ? { status: 'loading' } : held));
     latestRequest.current += 1;
     const request = latestRequest.current;
     const next = await newestLoad.current().then(
@@ -28,22 +25,18 @@ export function useLoaded<Value>(
     if (request !== latestRequest.current) return;
     setLoaded((held) => (next.status === 'failed' && held.status === 'ready' ? held : next));
   }, []);
-  const reload = useCallback(() => {
-    setLoaded((held) => (held.status === 'failed' ? { status: 'loading' } : held));
-    return refresh();
-  }, [refresh]);
 
   useEffect(() => {
-    void refresh();
+    void reload();
     return () => {
       latestRequest.current += 1;
     };
-  }, [refresh]);
+  }, [reload]);
   const attempt = useOnlineRetry(loaded.status === 'failed');
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new `attempt` repeats the request
   useEffect(() => {
     // If the screen has a `RetryButton`, the button has already repeated the request.
     if (loaded.status === 'failed') void reload();
   }, [attempt]);
-  return [loaded, reload, refresh];
+  return [loaded, reload];
 }

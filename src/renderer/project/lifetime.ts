@@ -13,12 +13,11 @@ import { closedBoards, invitations, openBoards, projectMirror, projectSync, proj
 import { listUnsentEdits, removeSyncedDocuments, removeUnsentEdits } from './live/unsentEdits.ts';
 import { localBodies } from './saving/localBodies.ts';
 import { showUnsyncedWorkNotice } from './savingNotices.ts';
-import type { BoardSession } from './session/boardSession.ts';
 import { noteCanvases } from './state/canvasLists.ts';
 import { projectsStorage, readBestLocalTabSession } from './state/projectsPayload.ts';
 import { type TabSession, tabSessions } from './state/tabSession.ts';
 
-/** How old the list may be when the user returns to the window, or while a private board is open. */
+/** How old the list may be when the user returns to the window. */
 const REFRESH_AFTER_MS = 30_000;
 
 const PLACE_KEY = 'tarvexbrd.place';
@@ -54,16 +53,9 @@ export function beginProjects(): () => void {
     // The mirror stops retrying after a while, so start it again.
     projectMirror.schedule();
   }
-  const isOutdated = () => document.visibilityState === 'visible' && performance.now() - lastRead > REFRESH_AFTER_MS;
   const refreshIfOutdated = () => {
-    if (isOutdated()) refresh();
+    if (performance.now() - lastRead > REFRESH_AFTER_MS) refresh();
   };
-  // Connected boards receive the edits of other computers. Private boards get them with the list, and so do shared boards
-  // that were deleted or closed to the account, because their owner may restore them or grant access again.
-  const followUnconnectedBoards = setInterval(() => {
-    const isConnected = ({ people }: BoardSession) => people && people.here.getState().status !== 'closed';
-    if (!openBoards.all().every(isConnected) && isOutdated()) readProjects();
-  }, REFRESH_AFTER_MS / 2);
   const saveAndRefresh = () => {
     for (const session of openBoards.all()) void session.saveNow();
     void projectMirror.run();
@@ -92,7 +84,6 @@ export function beginProjects(): () => void {
   return () => {
     stopRememberingPage();
     releaseWindowClose();
-    clearInterval(followUnconnectedBoards);
     removeEventListener('focus', refreshIfOutdated);
     removeEventListener('online', saveAndRefresh);
     for (const release of releases) release();

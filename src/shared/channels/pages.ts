@@ -118,8 +118,6 @@ export interface PagesCalls {
   'pages:note-card-mark-placed': Call<Placed & { pageIds: readonly string[] }, PageAnswer<{ placed: number }>>;
   'pages:mobile-photo-pending': Call<OfBoard & { canvasId: BoardId }, PageAnswer<{ photos: readonly PendingPhoto[] }>>;
   'pages:mobile-photo-mark-placed': Call<Placed & { photoIds: readonly string[] }, PageAnswer<{ placed: number }>>;
-  /** Returns how many photos wait for each board of a project. Unlike a list, this doesn't claim them. */
-  'pages:mobile-photo-counts': Call<OfBoard, PageAnswer<{ counts: readonly { canvasId: BoardId; count: number }[] }>>;
   /** Leaves an uploaded photo for a board. It is added when somebody opens the board. */
   'pages:mobile-photo-send': Call<
     OfBoard & { canvasId: BoardId; expectedUserId: string; photo: PendingPhoto },

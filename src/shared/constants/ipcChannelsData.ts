@@ -499,7 +499,6 @@ export const ipcChannelsData = {
     MOBILE_PHOTO_PENDING: 'pages:mobile-photo-pending',
     MOBILE_PHOTO_MARK_PLACED: 'pages:mobile-photo-mark-placed',
     MOBILE_PHOTO_SEND: 'pages:mobile-photo-send',
-    MOBILE_PHOTO_COUNTS: 'pages:mobile-photo-counts',
     GET_BUSINESS_PROFILE: 'pages:get-business-profile',
     SAVE_BUSINESS_PROFILE: 'pages:save-business-profile',
   },

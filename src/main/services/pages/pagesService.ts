@@ -54,10 +54,6 @@ const OPERATIONS: Operations = {
     success: true,
     id: await photos.send({ boardId, canvasId, expectedUserId, photo }),
   }),
-  'pages:mobile-photo-counts': async ({ photos }, { boardId }) => ({
-    success: true,
-    counts: await photos.count(boardId),
-  }),
   'pages:get-business-profile': ({ profile }) => profile.getBusinessProfile(),
   'pages:save-business-profile': ({ profile }, { supplier }) => profile.saveBusinessProfile(supplier),
 };

@@ -12,7 +12,6 @@ import { type RequestJson, requestJson as sendJson } from '../ai/server/paidAiSe
 import { PAGE_ID } from './pageRows.ts';
 
 const WAITING_ITEMS_ROUTE = '/api/board-items/waiting';
-const WAITING_PHOTOS_ROUTE = '/api/board-items/waiting-photos';
 const BOARD_ID = /^[A-Za-z0-9_-]{1,128}$/;
 const CANVAS_ID = /^[A-Za-z0-9_-]{8,80}$/;
 const PHOTO_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
@@ -86,19 +85,6 @@ export function createMobilePhotoPlacements(parts: PlacementParts = {}) {
       const body = { kind: 'photo', boardId, canvasId, ...read };
       await requestJson(WAITING_ITEMS_ROUTE, { method: 'POST', body, expectedAccountScope });
       return read.id;
-    },
-    /** Returns the number of photos that wait for each board of the project. */
-    async count(boardId: unknown): Promise<{ canvasId: string; count: number }[]> {
-      if (!matches(BOARD_ID, boardId)) throw codedError(PHOTOS.invalid);
-      const account = await openAccount();
-      if (account.error !== undefined) throw codedError(account.error);
-      const { expectedAccountScope } = account;
-      const path = `${WAITING_PHOTOS_ROUTE}?boardId=${boardId}`;
-      const { boards } = recordOf(await requestJson(path, { expectedAccountScope }));
-      return listOf(boards).flatMap((entry) => {
-        const { canvasId, count } = recordOf(entry);
-        return matches(CANVAS_ID, canvasId) ? { canvasId, count: Number(count) || 0 } : [];
-      });
     },
     async pending(boardId: unknown, canvasId: unknown) {
       if (!matches(CANVAS_ID, canvasId)) throw codedError(PHOTOS.invalid);

@@ -1,6 +1,6 @@
 /** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
 
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
@@ -12,7 +12,7 @@ import { captureAccountScope, chooseFile, invokeMain, isAccountScopeCurrent, isF
 import { i18n } from '../../locales/index.ts';
 import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
-import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { addToast, askWhich, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
 import { timeAgo } from '../../ui/timeAgo.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
@@ -22,8 +22,6 @@ import { type AddedFile, givenFile, showRemovedMacros } from './officeCommands.t
 import { loadOfficeRows, officeRows } from './officeRows.ts';
 
 const { t } = i18n;
-
-const UNSYNCED_CHECK_MS = 60_000;
 
 /** By file. A second upload of the same edits would look like a conflict with somebody else's version. */
 const uploads = createSingleFlight<string | null>();
@@ -136,14 +134,13 @@ export function useUnsyncedEdits(userId: string): void {
       offered.current.add(key);
     }
   };
-  useChecksWhileVisible(
-    () => {
-      if (!isFlagOn(OFFICE_DESKTOP_FLAG)) return;
-      offerNew().catch((error) => console.warn('[office] unsynced edits could not be listed:', messageOf(error)));
-    },
-    userId,
-    UNSYNCED_CHECK_MS,
-  );
+  const check = () => {
+    if (!isFlagOn(OFFICE_DESKTOP_FLAG)) return;
+    offerNew().catch((error) => console.warn('[office] unsynced edits could not be listed:', messageOf(error)));
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another account has other files
+  useEffect(check, [userId]);
+  useReturnToWindow(check);
 }
 
 /** Offers them again, because a page that links to the files can't be copied before the user has decided. */

@@ -11,7 +11,7 @@ import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeName } from '../../../shared/records/texts.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { onAccountCleanup } from '../../platform/session/accountCleanup.ts';
-import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { callOffice } from './officeCalls.ts';
 
 interface OfficeFacts {
@@ -34,8 +34,6 @@ interface OfficeRows {
 
 /** All cards of a board request the list at the same time, so requests within this time share one read. */
 const FRESH_MS = 1_000;
-/** Reload regularly, because other people save new versions. */
-const LOOK_AGAIN_MS = 20_000;
 /** The server refuses longer lists. */
 const MOST_MISSING = 200;
 const NONE: OfficeRows = { rowsByBoard: {}, hasMoreByBoard: {}, facts: {}, missing: {} };
@@ -82,9 +80,10 @@ export function refreshOfficeRows(boardId: ProjectId): void {
   });
 }
 
-/** Reloads the list of a project regularly while a screen shows it. */
+/** Loads the list of a project, and loads it again when the user returns to the window. */
 export function useFreshOfficeRows(boardId: ProjectId): void {
-  useChecksWhileVisible(() => refreshOfficeRows(boardId), boardId, LOOK_AGAIN_MS);
+  useEffect(() => refreshOfficeRows(boardId), [boardId]);
+  useReturnToWindow(() => refreshOfficeRows(boardId));
 }
 
 /**

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { projects } from '../../project/index.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -26,7 +26,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
     void pages.lists.loadPages(id);
   }, [id]);
   // Otherwise, the list would lack pages that a colleague has created.
-  useChecksWhileVisible(() => pages.lists.freshen(id), id, LIST_REFRESH_MS);
+  useReturnToWindow(() => pages.lists.freshen(id));
   useEffect(() => {
     if (!page) return;
     void pages.detail.openPage(page);

@@ -10,13 +10,12 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { memberOf } from '../../../shared/records/memberOf.ts';
 import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { useReloadAfterSaving } from '../useReloadAfterSaving.ts';
 import { type HomeReadResult, loadBoardListSummaries, readReviewOpenCounts } from './homeReads.ts';
 
 const ASK_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 const FRESH_MS = 5 * 60_000;
-const CHECK_MS = 60_000;
 
 export interface ProjectFigureSet extends Partial<BoardListSummary> {
   /** The number of open comment threads. */
@@ -41,11 +40,11 @@ export function useProjectFigures(boardId: ProjectId, editedAt = 0): ProjectFigu
     wanted.add(boardId);
     reading.schedule();
   }, [boardId]);
-  // The home page may stay open for days. Without checks, its cards would show the next event of an earlier day.
-  const refreshIfOutdated = () => {
+  const refreshIfOutdated = useCallback(() => {
     if (Math.abs(Date.now() - (asked.get(boardId) ?? 0)) >= FRESH_MS) refresh();
-  };
-  useChecksWhileVisible(refreshIfOutdated, boardId, CHECK_MS);
+  }, [refresh, boardId]);
+  useEffect(refreshIfOutdated, [refreshIfOutdated]);
+  useReturnToWindow(refreshIfOutdated);
   useReloadAfterSaving(refresh, boardId);
   const knownEdit = useRef(editedAt);
   useEffect(() => {

@@ -6,19 +6,19 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { LeaseHolder } from '../../documents/items/pageEditLeases.ts';
 import { pages } from '../../documents/pages/state/index.ts';
-import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 
 const NO_ROWS: readonly PageRecord[] = [];
 
 /** Returns the pages of a project: first the cached list, then the one from the server. */
 export function useBoardDocumentList(boardId: ProjectId) {
   const rows = useStore(pages.store, ({ pagesByBoard }) => memberOf(pagesByBoard, boardId));
-  const [loaded, retry, refresh] = useLoaded(async () => {
+  const [loaded, retry] = useLoaded(async () => {
     await pages.lists.loadPages(boardId);
     if (!memberOf(pages.store.getState().pagesByBoard, boardId)) throw codedError('pages_list_failed');
   });
-  useFreshList(loaded, refresh, boardId);
+  useReturnToWindow(retry);
   return { status: rows ? 'ready' : loaded.status, rows: rows ?? NO_ROWS, retry } as const;
 }
 

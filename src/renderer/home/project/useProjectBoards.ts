@@ -5,13 +5,10 @@ import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { memberOf } from '../../../shared/records/memberOf.ts';
 import { onMainEvent } from '../../bridge/index.ts';
-import { LIST_REFRESH_MS, useChecksWhileVisible, useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { openBoards, projectActions } from '../../project/index.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
-
-/** How old the list may be when the user returns to the window. */
-const REFRESH_AFTER_MS = 30_000;
 
 const NO_BOARDS: readonly BoardCanvasEntry[] = [];
 const NO_PICTURES: ReadonlyMap<string, string> = new Map();
@@ -27,13 +24,10 @@ export interface ProjectBoards {
 /** Returns the boards of a project: first the cached list, then the one from the server. */
 export function useProjectBoards(boardId: ProjectId): ProjectBoards {
   const boards = useStore(canvasLists, (lists) => memberOf(lists, boardId));
-  const [list, reload, refresh] = useLoaded(async () => {
+  const [list, reload] = useLoaded(async () => {
     if (!(await openBoards.readCanvases(boardId))) throw codedError('board_list_failed');
   });
-  // The answer contains the whole content of a board, so the list is not reloaded regularly after it was read.
-  useChecksWhileVisible(() => list.status === 'failed' && refresh(), boardId, LIST_REFRESH_MS);
-  const [read, , refreshPictures] = useLoaded(() => projectActions.readBoardPictures(boardId));
-  useFreshList(read, refreshPictures, boardId);
+  const [read, reloadPictures] = useLoaded(() => projectActions.readBoardPictures(boardId));
   const pictures = read.status === 'ready' ? read.value : NO_PICTURES;
 
   useEffect(
@@ -44,16 +38,10 @@ export function useProjectBoards(boardId: ProjectId): ProjectBoards {
     [reload],
   );
   // The server doesn't notify the other computers of the person who has created or renamed a board.
-  useEffect(() => {
-    let lastRead = performance.now();
-    const refreshIfOutdated = () => {
-      if (performance.now() - lastRead < REFRESH_AFTER_MS) return;
-      lastRead = performance.now();
-      void reload();
-    };
-    addEventListener('focus', refreshIfOutdated);
-    return () => removeEventListener('focus', refreshIfOutdated);
-  }, [reload]);
+  useReturnToWindow(() => {
+    void reload();
+    void reloadPictures();
+  });
   // Without a connection, only the boards with a local copy are listed.
   useEffect(() => {
     const readAll = () => void reload();

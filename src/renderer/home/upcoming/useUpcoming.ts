@@ -2,8 +2,8 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { captureAccountScope } from '../../bridge/index.ts';
-import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { readUpcomingPlanning } from '../figures/homeReads.ts';
@@ -12,8 +12,6 @@ import { useReloadAfterSaving } from '../useReloadAfterSaving.ts';
 import { useReloadWithProjects } from '../useReloadWithProjects.ts';
 import { type UpcomingItem, upcomingItems } from './upcomingItems.ts';
 
-/** The list of all projects is a large request, so it is repeated less often than that of one project. */
-const ALL_PROJECTS_REFRESH_MS = 5 * 60_000;
 /** Without these days, a task that was due on Friday would disappear on Monday, although it isn't done. */
 const OVERDUE_DAYS = 14;
 
@@ -21,7 +19,7 @@ const NO_ITEMS: readonly UpcomingItem[] = [];
 
 /** Returns the upcoming items of one project, or of all. */
 export function useUpcoming(boardId: ProjectId | null = null) {
-  const [loaded, reload, refresh] = useLoaded(async () => {
+  const [loaded, reload] = useLoaded(async () => {
     const order = { place: { kind: 'all' }, order: 'edited', language: 'ko' } as const;
     const all = boardId ? [] : listProjects(projects.store.getState().projects, order);
     const boardIds = boardId ? [boardId] : all.map(({ board }) => board.id);
@@ -32,7 +30,7 @@ export function useUpcoming(boardId: ProjectId | null = null) {
   });
   useReloadWithProjects(reload);
   useReloadAfterSaving(reload, boardId);
-  useFreshList(loaded, refresh, boardId, boardId ? undefined : ALL_PROJECTS_REFRESH_MS);
+  useReturnToWindow(reload);
   const items = loaded.status === 'ready' ? loaded.value : NO_ITEMS;
   return { status: loaded.status, items, retry: reload } as const;
 }

@@ -1,11 +1,9 @@
 /** Keeps the open document up to date while other computers save it. */
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { useChecksWhileVisible } from '../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import type { ImageDocSession } from '../document/session.ts';
 import { type EditorUi, hasUnfinishedEdit } from '../editor/imageEditor.ts';
 import { useImageEditor } from './editorContext.ts';
-
-const CHECK_MS = 15_000;
 
 export function useNewerVersions(session: ImageDocSession): void {
   const { editor } = useImageEditor();
@@ -14,7 +12,7 @@ export function useNewerVersions(session: ImageDocSession): void {
       .loadNewerVersion(() => hasOpenChange(editor.ui.getState()))
       // Without a connection, this fails each time. Saving reports the error.
       .catch((error) => console.warn('[image editor] no check for a newer version:', messageOf(error)));
-  useChecksWhileVisible(check, session, CHECK_MS);
+  useReturnToWindow(check);
 }
 
 /** Returns whether the user is in the middle of a change that is not part of the document yet. */

@@ -4,8 +4,8 @@ import type { LibraryFile, LibrarySpace } from '../../../shared/fileLibrary/libr
 import { ProjectDialog } from '../../documents/items/CopyItemDialog.tsx';
 import { openPage } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { ListState, Message, SegmentedControl, Select } from '../../ui/index.ts';
 import { DocumentBrowser } from '../materials/DocumentBrowser.tsx';
 import { CopyFilesDialog } from './CopyFilesDialog.tsx';
@@ -19,9 +19,9 @@ const VIEWS = ['files', 'documents'] as const;
 /** Shows the files or the documents of all projects in the selected space. */
 export default function FilesPage({ params: { view } }: PageProps) {
   const { t } = useTranslation('fileLibrary');
-  const [spaces, reload, refresh] = useLoaded(readSpaces);
+  const [spaces, reload] = useLoaded(readSpaces);
   // The user may join or leave a team meanwhile.
-  useFreshList(spaces, refresh, 'spaces');
+  useReturnToWindow(reload);
   const [chosen, setChosen] = useState<string | null>(null);
   const shown = view === 'documents' ? view : 'files';
   const all = spaces.status === 'ready' ? spaces.value : [];

@@ -28,14 +28,13 @@ function Files() {
   return content.status === 'ready' ? String(content.value.writable) : content.status;
 }
 
-test('shows the changes of colleagues while the list is open', async () => {
-  vi.useFakeTimers();
+test('shows the changes of colleagues when the user returns to the window', async () => {
   const element = document.createElement('div');
   const root = createRoot(element);
   await act(async () => root.render(<Files />));
   expect(element.textContent).toBe('false');
   requests.writable = true;
-  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  await act(async () => void dispatchEvent(new Event('focus')));
   expect(element.textContent).toBe('true');
   act(() => root.unmount());
 });

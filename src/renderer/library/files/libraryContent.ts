@@ -14,8 +14,8 @@ import {
 import type { ProjectId } from '../../../shared/ids.ts';
 import { slicesOf } from '../../../shared/records/slices.ts';
 import { textOf } from '../../locales/index.ts';
-import { useFreshList } from '../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { addToast } from '../../ui/index.ts';
 import { categoryCommands } from './categoryCommands.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
@@ -56,7 +56,7 @@ function endOfRestoring({ updatedAt }: LibraryFile): string {
 }
 
 export function useLibraryContent(place: LibraryPlace) {
-  const [content, reload, refresh] = useLoaded(() => readContent(place));
+  const [content, reload] = useLoaded(() => readContent(place));
   const arrived = useStore(transfers, (state) => state.arrived);
   const shown = useRef(arrived);
   useEffect(() => {
@@ -65,7 +65,7 @@ export function useLibraryContent(place: LibraryPlace) {
     void reload();
   }, [arrived, reload]);
 
-  useFreshList(content, refresh, 'boardId' in place ? place.boardId : place.space);
+  useReturnToWindow(reload);
 
   const change = useChanges(reload);
   const [removalUndo] = useState(createRemovalUndo);

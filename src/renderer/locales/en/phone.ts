@@ -29,8 +29,6 @@ const phone: English<typeof korean> = {
       'The project was deleted, or you no longer have access to it. If it’s in the trash, restore it and try again.',
     arrived_one: 'Added {{count}} photo from your phone.',
     arrived_other: 'Added {{count}} photos from your phone.',
-    elsewhere_one: '{{count}} photo from your phone is on the board “{{name}}”.',
-    elsewhere_other: '{{count}} photos from your phone are on the board “{{name}}”.',
     showArrived: 'Show',
     empty: 'No photos from a phone yet',
     day: '{{month}}/{{day}}',

@@ -33,10 +33,6 @@ const project: English<typeof korean> = {
     remove: 'Delete board',
     removeQuestion: 'Delete the board “{{name}}”?',
     removeDetail: 'You can restore it within {{DAYS_IN_TRASH}} days.',
-    removePhotos_one:
-      'It contains {{count}} photo from your phone. You can restore the board within {{DAYS_IN_TRASH}} days.',
-    removePhotos_other:
-      'It contains {{count}} photos from your phone. You can restore the board within {{DAYS_IN_TRASH}} days.',
     removed: 'Board deleted.',
     trash: {
       title: 'Deleted boards',

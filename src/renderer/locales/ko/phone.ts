@@ -17,7 +17,6 @@ const phone = {
     boardInUse: '이 프로젝트의 다른 보드를 아직 저장하고 있어요. 잠시 뒤 다시 시도해 주세요.',
     projectGone: '프로젝트가 삭제됐거나 접근 권한이 없어졌어요. 휴지통에 있다면 복원한 뒤 다시 시도해 주세요.',
     arrived_other: '휴대폰에서 보낸 사진 {{count}}장이 추가됐어요.',
-    elsewhere_other: '휴대폰에서 보낸 사진 {{count}}장이 ‘{{name}}’ 보드에 있어요.',
     showArrived: '보기',
     empty: '아직 휴대폰에서 보낸 사진이 없어요',
     day: '{{month}}월 {{day}}일',

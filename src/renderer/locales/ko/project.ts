@@ -29,8 +29,6 @@ const project = {
     remove: '보드 삭제',
     removeQuestion: '‘{{name}}’ 보드를 삭제할까요?',
     removeDetail: '{{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
-    removePhotos_other:
-      '휴대폰에서 보낸 사진 {{count}}장이 이 보드에 있어요. {{DAYS_IN_TRASH}}일 안에 복원할 수 있어요.',
     removed: '보드를 삭제했어요.',
     trash: {
       title: '삭제한 보드',

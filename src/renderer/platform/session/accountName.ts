@@ -1,10 +1,10 @@
 /** The name of the account that this window shows. */
+import { useEffect } from 'react';
 import { create } from 'zustand';
 import type { SessionUser } from '../../../shared/channels/auth.ts';
 import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
-import { useChecksWhileVisible } from '../useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../useReturnToWindow.ts';
 
-const NAME_CHECK_MS = 60_000;
 const NAME_FIELDS = ['displayName', 'display_name', 'fullName', 'full_name', 'name'] as const;
 
 /** The display name of the profile. Null until it is loaded, or if there is none. */
@@ -12,7 +12,10 @@ const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
 
 /** Keeps the name up to date in this window, because the user may change it on another computer. */
 export function useProfileNameUpdates(user: SessionUser | null): void {
-  useChecksWhileVisible(() => user && readProfileName(), user, NAME_CHECK_MS);
+  const refresh = () => void (user && readProfileName());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another user has another name
+  useEffect(refresh, [user]);
+  useReturnToWindow(refresh);
 }
 
 async function readProfileName(): Promise<void> {

@@ -1,17 +1,13 @@
-import { useStore } from 'zustand';
 import { unionOf } from '../../../shared/board/geometry/rects.ts';
 import { photoCardId, photoItemIdFromCard } from '../../../shared/board/nodes/boardPhotoDrop.ts';
 import type { PendingPhoto } from '../../../shared/channels/pages.ts';
-import { useCanvas } from '../../board/canvas/CanvasContext.ts';
 import type { BoardFeature } from '../../board/features.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
 import { photoUploads } from '../index.ts';
-import { useBoardSession } from '../session/BoardSessionContext.ts';
 import { useWaitingItems, type WaitingItems } from '../session/useWaitingItems.ts';
 import { photoDropEdits } from './photoDropEdits.ts';
-import { usePhotosOnOtherBoards } from './usePhotosOnOtherBoards.ts';
 
 const PHOTOS: WaitingItems<PendingPhoto> = {
   async list({ boardId, canvasId }) {
@@ -21,8 +17,8 @@ const PHOTOS: WaitingItems<PendingPhoto> = {
   markPlaced: (boardId, photoIds, cardRemoved) =>
     invokeMain('pages:mobile-photo-mark-placed', { boardId, photoIds, cardRemoved }),
   most: 40,
-  // People send photos from a phone while they look at the board on a computer.
-  checkMs: 30_000,
+  // People send photos from a phone while they look at the board on a computer, and the server doesn't report them.
+  checkMs: 60_000,
   subscribe: (boardId, look) =>
     photoUploads.store.subscribe(({ items }, before) => {
       const sentTo = (uploads: typeof items) =>
@@ -47,11 +43,7 @@ const PHOTOS: WaitingItems<PendingPhoto> = {
 
 /** Places photos that were sent from a phone. */
 function WaitingPhotos() {
-  const { boardId, canvasId } = useBoardSession();
   useWaitingItems(PHOTOS);
-  const { state } = useCanvas();
-  const isShown = useStore(state, (held) => held.isShown);
-  usePhotosOnOtherBoards(boardId, canvasId, isShown);
   return null;
 }
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { useCardExcerpt } from './useCardExcerpt.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -10,16 +10,13 @@ function Card({ read }: { read: () => Promise<string> }) {
   return useCardExcerpt('page 1', read);
 }
 
-test('loads the text of a card when the server answers again, although the computer was never offline', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+test('loads the text of a card again after a failure when the user returns to the window', async () => {
   const read = vi.fn(async () => 'tiles').mockRejectedValueOnce(new Error('server away'));
   const root = createRoot(document.body);
   await act(async () => root.render(<Card read={read} />));
   expect(document.body.textContent).toBe('');
-  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  for (let visit = 0; visit < 2; visit += 1) await act(async () => void dispatchEvent(new Event('focus')));
   expect(document.body.textContent).toBe('tiles');
-  await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(read).toHaveBeenCalledTimes(2);
   await act(async () => root.unmount());
 });

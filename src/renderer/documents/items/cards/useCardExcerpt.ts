@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
 import { useOnlineRetry } from '../../../platform/useOnlineRetry.ts';
+import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
 
 /**
  * Loads the content that the card of a document shows. `version` changes with the content, and is null while the document is
@@ -12,7 +12,7 @@ export function useCardExcerpt<Excerpt>(version: string | null, read: () => Prom
   const attempt = useOnlineRetry(hasFailed);
   const [repeats, setRepeats] = useState(0);
   // If only the server was away, the computer doesn't report a new connection.
-  useChecksWhileVisible(() => hasFailed && setRepeats((count) => count + 1), version, LIST_REFRESH_MS);
+  useReturnToWindow(() => hasFailed && setRepeats((count) => count + 1));
   // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` and `repeats` repeat the request
   useEffect(() => {
     if (version === null) return;

@@ -1,9 +1,9 @@
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { splitAssetIds } from '../../../../shared/board/assets/splitAssetIds.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
-import { LIST_REFRESH_MS, useChecksWhileVisible } from '../../../platform/useChecksWhileVisible.ts';
+import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
 import { useBoardSession } from '../../../project/session/BoardSessionContext.ts';
 import { openableProjectsOfCard } from './documentCards.ts';
 
@@ -66,20 +66,12 @@ export function useCardTitles(titles: CardTitles): void {
   }, [canvas, session, titles]);
 }
 
-/**
- * Reloads the lists of the cards regularly. Cards only do it when they appear, so documents that a colleague or another
- * window edits would look unchanged for as long as the board stays open.
- */
-function useRefreshedLists({ type, documentsOf, reload }: CardTitles): void {
+/** Cards only load their lists when they appear. A colleague or another window may have edited a document since. */
+function useRefreshedLists({ type, reload }: CardTitles): void {
   const canvas = useCanvas();
-  const isOpening = useRef(true);
-  const refresh = () => {
+  useReturnToWindow(() => {
     const cards = canvas.content().nodes.filter((node) => node.type === type);
     const projects = new Set(cards.flatMap((card) => openableProjectsOfCard(card, canvas.board.boardId)));
-    // When the board opens, the cards load their lists themselves. Without a connection, that fails, and they would stay
-    // empty until the board is opened again.
-    for (const id of projects) if (documentsOf(id) || !isOpening.current) void reload(id).catch(() => {});
-    isOpening.current = false;
-  };
-  useChecksWhileVisible(refresh, canvas, LIST_REFRESH_MS);
+    for (const id of projects) void reload(id).catch(() => {});
+  });
 }

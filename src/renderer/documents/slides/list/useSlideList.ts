@@ -1,8 +1,8 @@
 import type { DrawingDocumentSummaryRow } from '../../../../shared/drawing/drawingDocument.ts';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { useFreshList } from '../../../platform/useChecksWhileVisible.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
 import { findHomeProjectAmong, isHomeProject } from '../../../project/access/homeProject.ts';
 import { projects } from '../../../project/index.ts';
 import { byLastUse, recentItems } from '../../items/recentItems.ts';
@@ -11,7 +11,7 @@ import { callDrawings, drawingSpaceOf } from '../session/drawingCalls.ts';
 
 /** "all" includes the account's slides in other projects, and those that are in no project. */
 export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
-  const [loaded, reload, refresh] = useLoaded(async () => {
+  const [loaded, reload] = useLoaded(async () => {
     await waitForClosingSlides();
     const documentSpace = drawingSpaceOf(boardId);
     const answer = await callDrawings('drawing-document:list-summaries', { documentSpace, boardId });
@@ -26,7 +26,7 @@ export function useSlideList(boardId: ProjectId, view: 'current' | 'all') {
     if (rows.length === 0 && !answer.isComplete) throw codedError('markup_server_unavailable');
     return rows;
   });
-  useFreshList(loaded, refresh, `${boardId} ${view}`);
+  useReturnToWindow(reload);
   return [loaded, reload] as const;
 }
 
