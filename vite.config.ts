@@ -3,7 +3,6 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { firstScreenPreload } from './scripts/firstScreenPreload.ts';
 import { inferenceRuntime } from './scripts/inferenceRuntime.ts';
-import { sheetEditorRepair } from './scripts/sheetEditorRepair.ts';
 
 const pages = resolve(import.meta.dirname, 'src/renderer');
 const port = Number(process.env.TARVEXBRD_DEV_SERVER_PORT ?? 5173);
@@ -19,7 +18,7 @@ export default defineConfig({
   root: pages,
   // Relative addresses: the pages folder may lie anywhere below the program's own address.
   base: './',
-  plugins: [react(), inferenceRuntime(), firstScreenPreload(), sheetEditorRepair()],
+  plugins: [react(), inferenceRuntime(), firstScreenPreload()],
   build: {
     outDir: resolve(import.meta.dirname, 'dist/pages'),
     emptyOutDir: true,

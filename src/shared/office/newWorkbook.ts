@@ -23,6 +23,8 @@ export function newWorkbook(sheetName: string, rows: readonly (readonly CellValu
     cellData: Object.fromEntries(rows.map((row, index) => [index, cellsOf(row, amountColumns)])),
     rowCount: Math.max(ROWS, rows.length),
     columnCount: Math.max(COLUMNS, ...rows.map(({ length }) => length)),
+    // Wide enough for a date.
+    defaultColumnWidth: 110,
   } satisfies SheetSnapshot;
   return { sheetOrder: [sheet.id], sheets: { [sheet.id]: sheet }, styles: {} };
 }

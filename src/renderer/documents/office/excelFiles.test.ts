@@ -1,9 +1,30 @@
+import {
+  AUTO_FILL_APPLY_TYPE,
+  AutoFillCommand,
+  FormulaCalculationSessionService,
+  InsertRowCommand,
+  SetRangeValuesCommand,
+  UniverFormulaEnginePlugin,
+  UniverSheetsFormulaPlugin,
+  UniverSheetsPlugin,
+} from '@univerjs/preset-sheets-core';
+import {
+  Direction,
+  ICommandService,
+  IUniverInstanceService,
+  type IWorkbookData,
+  LifecycleService,
+  LifecycleStages,
+  LocaleType,
+  RANGE_TYPE,
+  Univer,
+  UniverInstanceType,
+  type Workbook,
+} from '@univerjs/presets';
 import ExcelJS from 'exceljs';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { estimateAmountFormula, estimateSumFormula } from '../../../shared/pages/estimateAmounts.ts';
 import { i18n } from '../../locales/index.ts';
-import { whenCalculated } from '../sheets/editor/calculation.ts';
-import { openEditedWorkbook } from '../sheets/editor/testWorkbook.ts';
 import { sheetSnapshotToXlsx } from '../sheets/export/sheetSnapshotToXlsx.ts';
 import { estimateTemplate } from './excelFiles.ts';
 
@@ -86,14 +107,47 @@ it('includes the amounts of inserted rows in the total, and says if one is missi
   close();
 });
 
-/** Without `addNewRowsToTotals`, formulas behave as in Excel. */
+/** Opens the template in a spreadsheet without a screen, and returns functions that edit it like a user. */
 function openTemplate() {
-  const rows = Object.values(estimateTemplate().sheets.sheet1?.cellData ?? {});
-  const values = rows.map((row) => Object.values(row ?? {}).map((cell) => cell?.f ?? (cell?.v as string) ?? null));
-  const book = openEditedWorkbook({ Estimate: values }, () => {});
-  const result = async (row: number, column: number) => {
-    await whenCalculated(book.injector);
-    return book.value(row, column);
+  const univer = new Univer({ locale: LocaleType.EN_US, locales: { [LocaleType.EN_US]: {} } });
+  for (const plugin of [UniverSheetsPlugin, UniverFormulaEnginePlugin, UniverSheetsFormulaPlugin])
+    univer.registerPlugin(plugin as typeof UniverSheetsPlugin);
+  const workbook = univer.createUnit<Partial<IWorkbookData>, Workbook>(UniverInstanceType.UNIVER_SHEET, {
+    ...(estimateTemplate() as unknown as IWorkbookData),
+    id: 'w',
+  });
+  const injector = univer.__getInjector();
+  injector.get(LifecycleService).stage = LifecycleStages.Rendered;
+  injector.get(IUniverInstanceService).focusUnit('w');
+  const commands = injector.get(ICommandService);
+  const ids = { unitId: 'w', subUnitId: 'sheet1' };
+  const area = (startRow: number, startColumn: number, endRow = startRow, endColumn = startColumn) => ({
+    startRow,
+    startColumn,
+    endRow,
+    endColumn,
+  });
+  return {
+    write(row: number, column: number, rows: (string | number | null)[][]): void {
+      const range = area(row, column, row + rows.length - 1, column + (rows[0]?.length ?? 1) - 1);
+      const value = rows.map((values) => values.map((v) => ({ v })));
+      commands.syncExecuteCommand(SetRangeValuesCommand.id, { ...ids, range, value });
+    },
+    insertRow(row: number) {
+      const range = { ...area(row, 0, row, 25), rangeType: RANGE_TYPE.ROW };
+      return commands.executeCommand(InsertRowCommand.id, { ...ids, range, direction: Direction.UP });
+    },
+    fillDown: (row: number, column: number, endRow: number) =>
+      commands.executeCommand(AutoFillCommand.id, {
+        ...ids,
+        sourceRange: area(row, column),
+        targetRange: area(row, column, endRow),
+        applyType: AUTO_FILL_APPLY_TYPE.COPY,
+      }),
+    async result(row: number, column: number) {
+      await injector.get(FormulaCalculationSessionService).waitForLatestApplied();
+      return workbook.getActiveSheet()?.getCellRaw(row, column)?.v ?? null;
+    },
+    close: () => univer.dispose(),
   };
-  return { ...book, result };
 }

@@ -1,22 +1,21 @@
-import { Download, Ellipsis, FilePlus2, Printer, Sheet, Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { Ellipsis, FilePlus2, Sheet, Trash2 } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { SheetListEntry } from '../../../shared/channels/sheets.ts';
-import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import { MAX_DOCUMENT_TITLE_LENGTH } from '../../../shared/limits.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
+import type { WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
 import { memberOf } from '../../../shared/records/memberOf.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
 import { isFlagOn } from '../../bridge/index.ts';
 import { windowClose } from '../../platform/closing/index.ts';
-import { usePrintShortcut } from '../../platform/downloads/usePrintShortcut.ts';
 import { importWithRetry } from '../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
-import { mayEditItemsOf, useCanEditProjectItems } from '../../project/access/editRights.ts';
+import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { ActionMenu, addToast, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
+import { ActionMenu, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
 import { isDocumentEditable } from '../items/session/documentKind.ts';
@@ -25,16 +24,7 @@ import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
 import type { WorkbookEditor } from './editor/workbookEditor.ts';
 import { addSheetAsOfficeFile } from './export/sheetAsOfficeFile.ts';
 import styles from './SheetPage.module.css';
-import {
-  enterSheet,
-  leaveSheet,
-  printSheets,
-  resolveSheetConflict,
-  SHEET_LEFT,
-  saveExcel,
-  titleOf,
-  trashSheet,
-} from './sheetCommands.ts';
+import { enterSheet, leaveSheet, resolveSheetConflict, saveExcel, titleOf, trashSheet } from './sheetCommands.ts';
 import { sheets } from './state/index.ts';
 import { SHEET_ERRORS } from './state/sheetKind.ts';
 
@@ -53,13 +43,6 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   const canEdit = useCanEditProjectItems(id);
   const editor = useRef<WorkbookEditor | null>(null);
   const [enteredId, setEnteredId] = useState<string | null>(null);
-  /** When the user opens another sheet, the editor is closed before the page leaves the old one. */
-  const closedWithNewResults = useRef(false);
-  const takeEditor = useCallback((opened: WorkbookEditor | null) => {
-    closedWithNewResults.current = !opened && Boolean(editor.current?.hasNewResults());
-    editor.current = opened;
-  }, []);
-
   useEffect(() => {
     // Load the editor in parallel with the sheet.
     SheetEditor.preload().catch(() => {});
@@ -70,12 +53,9 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     enterSheet(sheetId);
     setEnteredId(sheetId);
     return () => {
-      // If the page closes because the account has lost its access, the user has not finished the open cell.
-      if (!mayEditItemsOf(id)) editor.current?.cancelTyping();
       // The editor stores the text of the open cell before this call returns.
       void editor.current?.finishTyping();
-      void leaveSheet(id, { hasNewResults: editor.current?.hasNewResults() ?? closedWithNewResults.current });
-      closedWithNewResults.current = false;
+      void leaveSheet(id);
     };
   }, [id, sheetId]);
   useEffect(() => sheets.session.watch(), []);
@@ -178,7 +158,9 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           workbook={sheets.session.content}
           reloadToken={state.contentReloadToken}
           editable={isEditable}
-          onEditor={takeEditor}
+          onEditor={(opened) => {
+            editor.current = opened;
+          }}
         />
       )}
     </div>
@@ -226,34 +208,14 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
   const { t } = useTranslation('sheets');
   const [isSaving, setSaving] = useState(false);
   const name = titleOf({ title });
-  async function save(write: (finished: Promise<WorkbookEditor>) => Promise<void>): Promise<void> {
+
+  async function save(write: (calculated: Promise<WorkbookSnapshot>) => Promise<void>): Promise<void> {
     const opened = editor.current;
     if (isSaving || !opened) return;
     setSaving(true);
-    try {
-      await write(finish(opened));
-    } catch (error) {
-      if (codeOf(error) !== SHEET_LEFT) throw error;
-      addToast({ type: 'warning', title: t('exportStopped'), message: t('exportStoppedDetail', { name }) });
-    } finally {
-      setSaving(false);
-    }
+    await write(opened.finishTyping().then(opened.snapshot)).finally(() => setSaving(false));
   }
-  /** Calculating a large sheet can take seconds. */
-  async function finish(opened: WorkbookEditor): Promise<WorkbookEditor> {
-    await opened.finishTyping();
-    // Otherwise, the file would contain the sheet that the user has opened since, under the name of this one.
-    if (opened !== editor.current) throw codedError(SHEET_LEFT);
-    return opened;
-  }
-  const workbookOf = async (finished: Promise<WorkbookEditor>) => (await finished).snapshot();
-  const print =
-    (target: 'pdf' | 'paper', { allTabs = false } = {}) =>
-    () =>
-      void save((finished) =>
-        printSheets(target, async () => (await finished).printedSheets({ allTabs }), { ...row, title: name }),
-      );
-  usePrintShortcut(print('paper'));
+
   return (
     <ActionMenu
       groups={() => [
@@ -263,29 +225,15 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
               label: t('saveExcel'),
               icon: Sheet,
               disabled: isSaving,
-              run: () => void save((finished) => saveExcel(workbookOf(finished), exportNameOf(row.boardId, name))),
+              run: () => void save((calculated) => saveExcel(calculated, exportNameOf(row.boardId, name))),
             },
             canEdit &&
               isFlagOn(OFFICE_DESKTOP_FLAG) && {
                 label: t('addExcel'),
                 icon: FilePlus2,
                 disabled: isSaving,
-                run: () => void save((finished) => addSheetAsOfficeFile(row.boardId, name, workbookOf(finished))),
+                run: () => void save((calculated) => addSheetAsOfficeFile(row.boardId, name, calculated)),
               },
-            { label: t('savePdf'), icon: Download, disabled: isSaving, run: print('pdf') },
-            editor.current?.hasSeveralTabs() && {
-              label: t('saveAllPdf'),
-              icon: Download,
-              disabled: isSaving,
-              run: print('pdf', { allTabs: true }),
-            },
-            { label: t('print'), shortcut: 'Mod+P', icon: Printer, disabled: isSaving, run: print('paper') },
-            editor.current?.hasSeveralTabs() && {
-              label: t('printAll'),
-              icon: Printer,
-              disabled: isSaving,
-              run: print('paper', { allTabs: true }),
-            },
           ],
         },
         {

@@ -7,16 +7,14 @@ import { codedError, codeOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { newWorkbook } from '../../../shared/office/newWorkbook.ts';
 import { hasHiddenContent, type WorkbookSnapshot } from '../../../shared/office/workbookSnapshot.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeCopyName } from '../../../shared/records/texts.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
-import { typefaceStyles } from '../../board/frames/pageStyles.ts';
-import { captureAccountScope, invokeMain, isAccountScopeCurrent } from '../../bridge/index.ts';
+import { captureAccountScope, isAccountScopeCurrent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
-import { printHtml, saveHtmlAsPdf } from '../../platform/downloads/printing.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
-import { exportNameOf } from '../../project/exportNames.ts';
 import { addToast, confirm } from '../../ui/index.ts';
 import { withSlowNotice } from '../../ui/slowNotice.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
@@ -24,18 +22,10 @@ import type { CopyTarget } from '../items/itemCopies.ts';
 import { notifyCopied } from '../items/notifyCopied.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { DRAFT_REFUSED } from '../items/session/documentSaving.ts';
-import type { PrintedSheet } from './export/sheetDocument.ts';
-import { calculateWorkbook } from './state/calculateWorkbook.ts';
 import { sheets } from './state/index.ts';
 import { SHEET_ERRORS } from './state/sheetKind.ts';
 
 const { lists, session } = sheets;
-
-/** Nobody waits for this calculation, so it can take longer than others, for example on a slow computer. */
-const LONGEST_UPDATE_MS = 120_000;
-
-/** The user has left the sheet before it could be exported. */
-export const SHEET_LEFT = 'sheet_left';
 
 /** The sheet that is open on the page. */
 let openId: string | null = null;
@@ -52,14 +42,6 @@ export function createBlankSheet(boardId: ProjectId): Promise<SheetRecord> {
 export async function saveResults(sheet: SheetRecord, calculated: WorkbookSnapshot): Promise<void> {
   const isOpen = () => openId === sheet.id;
   if (!isOpen() && (await session.sendDraft(sheet.id))) await lists.saveResults(sheet, calculated, isOpen);
-}
-
-/** Cards and guests show the stored results, which can be outdated, for example after a crash. */
-async function updateResults(sheetId: string): Promise<void> {
-  const answer = await invokeMain('sheets:get', { sheetId });
-  if (!answer.success || !answer.sheet.snapshot) return;
-  const calculated = await calculateWorkbook(answer.sheet.snapshot, LONGEST_UPDATE_MS);
-  if (JSON.stringify(calculated) !== JSON.stringify(answer.sheet.snapshot)) await saveResults(answer.sheet, calculated);
 }
 
 /** Prevents a double click from creating two sheets. */
@@ -81,17 +63,16 @@ export function enterSheet(sheetId: string): void {
 }
 
 /** Tells the user if changes could not be sent before the sheet left the screen. */
-export async function leaveSheet(projectId: ProjectId, { hasNewResults = false } = {}): Promise<void> {
+export async function leaveSheet(projectId: ProjectId): Promise<void> {
   const documentId = openId;
   openId = null;
   const account = captureAccountScope();
   const sent = await session.closeDocument();
-  if (sent.success && hasNewResults && documentId) void updateResults(documentId).catch(() => {});
   // If the user has returned, the sheet itself shows what happens to the changes.
   const hasReturned = openId !== null && openId === documentId;
   if (sent.success || hasReturned || !isAccountScopeCurrent(account)) return;
   if (sent.error === SHEET_ERRORS.conflict && documentId) {
-    const title = lists.store.getState().rowsByBoard[projectId]?.find(({ id }) => id === documentId)?.title;
+    const title = memberOf(lists.store.getState().rowsByBoard, projectId)?.find(({ id }) => id === documentId)?.title;
     showConflictNotice({ kind: 'sheet', documentId, projectId, title });
     return;
   }
@@ -112,7 +93,7 @@ export async function copySheet(sheet: SheetListEntry, target?: CopyTarget): Pro
     // The server copies its own version, so send the latest changes first.
     const isSent = openId === sheet.id ? (await session.flush()).success : await session.sendDraft(sheet.id);
     if (!isSent) throw codedError('item_copy_unsent');
-    const listed = lists.store.getState().rowsByBoard[sheet.boardId] ?? [];
+    const listed = memberOf(lists.store.getState().rowsByBoard, sheet.boardId) ?? [];
     // The title can be newer than the menu, which was opened before the changes were sent.
     const current = listed.find(({ id }) => id === sheet.id) ?? sheet;
     const copyOf = (name: string) => i18n.t('sheets:copyName', { name });
@@ -156,7 +137,7 @@ export async function resolveSheetConflict(
   const openNext = openPageFromHere();
   await attemptSheetChange(async () => {
     const id = openId;
-    const listed = lists.store.getState().rowsByBoard[boardId] ?? [];
+    const listed = memberOf(lists.store.getState().rowsByBoard, boardId) ?? [];
     const copyOf = (copied: string) => i18n.t('sheets:conflict.copyName', { name: copied });
     const name = freeCopyName(titleOf({ title }), listed.map(titleOf), copyOf);
     const createCopy = (content: WorkbookSnapshot) =>
@@ -189,36 +170,8 @@ export async function saveExcel(calculated: WorkbookSnapshot | Promise<WorkbookS
     else if (saved.success) addToast({ type: 'success', message: i18n.t('sheets:excelSaved') });
     else if (!('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
-    if (codeOf(error) === SHEET_LEFT) throw error;
     console.warn('[sheets] an Excel file could not be saved:', error);
     addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: i18n.t('sheets:excelFailedDetail') });
-  }
-}
-
-/** Prints the sheets or saves them as a PDF file. The notice also covers the time until all formulas are calculated. */
-export async function printSheets(
-  target: 'pdf' | 'paper',
-  readSheets: () => Promise<readonly PrintedSheet[]>,
-  { boardId, title }: { boardId: ProjectId; title: string },
-): Promise<void> {
-  async function createDocument(): Promise<string> {
-    const [printed, { sheetDocument }] = await Promise.all([readSheets(), import('./export/sheetDocument.ts')]);
-    const html = sheetDocument(printed, { title, language: i18n.language, fontFaceCss: await typefaceStyles() });
-    if (!html) throw codedError('sheet_print_empty');
-    return html;
-  }
-  try {
-    if (target === 'paper') await printHtml(createDocument());
-    else if (await saveHtmlAsPdf(createDocument(), `${exportNameOf(boardId, title)}.pdf`))
-      addToast({ type: 'success', message: i18n.t('sheets:pdfSaved') });
-  } catch (error) {
-    if (codeOf(error) === SHEET_LEFT) throw error;
-    if (codeOf(error) === 'sheet_print_empty') {
-      addToast({ type: 'warning', message: i18n.t('sheets:printEmpty') });
-      return;
-    }
-    console.warn('[sheets] a sheet could not be printed:', error);
-    addToast({ type: 'error', title: i18n.t('sheets:printFailed'), message: i18n.t('sheets:printFailedDetail') });
   }
 }
 

@@ -36,7 +36,6 @@ const sheets: English<typeof korean> = {
   tooLarge: 'This sheet is too large to save',
   tooLargeDetail: 'A sheet can have up to {{MAX_SHEET_BYTES, size}}. Remove some content, or save it as an Excel file.',
   outdated: 'The amounts are out of date',
-  outdatedDetail: 'A formula takes too long to calculate. Delete or change it, and all amounts are calculated again.',
   saveExcel: 'Save as Excel file',
   addExcel: 'Add to project as Excel file',
   creatingExcel: 'Creating the Excel file…',
@@ -46,16 +45,6 @@ const sheets: English<typeof korean> = {
     'Excel file saved. It includes hidden tabs, rows or columns. Anyone who gets the file can show them.',
   excelFailed: 'Couldn’t create the Excel file',
   excelFailedDetail: 'Try again in a moment.',
-  savePdf: 'Save as PDF',
-  saveAllPdf: 'Save all tabs as PDF',
-  pdfSaved: 'PDF saved.',
-  print: 'Print',
-  printAll: 'Print all tabs',
-  printEmpty: 'There’s nothing to print. Type something into a cell first.',
-  exportStopped: 'The sheet wasn’t exported',
-  exportStoppedDetail: 'You left “{{name}}” while its formulas were being calculated. Open it and export it again.',
-  printFailed: 'Couldn’t export the sheet',
-  printFailedDetail: 'Try again in a moment.',
   copyName: '{{name}} copy',
   copyUnsent: 'Your latest changes are still being saved. Copy the sheet once they’re saved.',
   cardGone: 'This sheet was deleted',
@@ -68,43 +57,9 @@ const sheets: English<typeof korean> = {
     failed: 'Couldn’t load the deleted sheets.',
   },
   toolbar: 'Toolbar',
-  readOnly: {
-    title: 'View only',
-    detail: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',
-  },
-  notEntered: {
-    changed:
-      '“{{text}}” wasn’t entered because this part of the sheet was changed somewhere else while you were typing.',
-    readOnly: '“{{text}}” wasn’t entered because you could no longer edit the sheet.',
-  },
-  mergedCells: 'This would split merged cells. Unmerge them first.',
-  pasteFailed: 'Couldn’t paste. If this keeps happening, contact support.',
-  cutCopied: 'Cells cut from another sheet are only copied. Delete them there if you no longer need them.',
-  pastedAmounts: {
-    missing: 'The total in {{total}} doesn’t include pasted amounts: {{amounts}}. Check the range of its formula.',
-    double:
-      'The total in {{total}} may count pasted amounts twice: {{amounts}}. If they’re subtotals or taxes, leave them out of its range.',
-  },
-  nameRefused:
-    '“{{text}}” isn’t a cell or a name in this sheet. New names must start with a letter, have no spaces, and differ from functions and tabs.',
-  sort: {
-    ascending: 'Sort A to Z',
-    descending: 'Sort Z to A',
-    running: 'Sorting…',
-    besideGap:
-      'The list wasn’t sorted because the cells next to an empty column may belong to it. Select all cells to sort, then sort again.',
-    byBalance:
-      'Each value in this column continues from the row above, so you can’t sort by it. Select another column.',
-    closed: 'The list wasn’t sorted because you left the sheet too soon. Open the sheet and sort the list again.',
-    dependsOnOrder: 'This list can’t be sorted because some formulas depend on the order of its rows.',
-    mergedCells: 'Merged cells can’t be sorted. Unmerge them first.',
-    noTable: 'Select a cell in the column to sort by.',
-    notCalculated: 'The list wasn’t sorted because the formulas of this sheet couldn’t be calculated. Try again.',
-  },
-  linkedImages: {
-    ask: 'This sheet contains images from other websites. If you load them, these websites can receive the contents of its cells, so only do this if you trust its author.',
-    load: 'Load images',
-  },
+  sum: 'Sum',
+  readOnly: 'You can only view this sheet right now. When you can edit it, an “Edit” button appears at the top.',
+  notEntered: '“{{text}}” was not entered, because this sheet was changed elsewhere while you were typing.',
   lease: {
     lockedByYou: 'You’re editing this sheet somewhere else',
     idle: 'Other people can edit this sheet now',

@@ -6,8 +6,7 @@ import { estimateAmountFormula, estimateSumFormula } from '../../../../shared/pa
 import { serializeEstimateData } from '../../../../shared/pages/pageEstimateContract.ts';
 import { listOf, recordOf } from '../../../../shared/records/looseValues.ts';
 import { i18n } from '../../../locales/index.ts';
-import { whenCalculated } from '../../sheets/editor/calculation.ts';
-import { openEditedWorkbook } from '../../sheets/editor/testWorkbook.ts';
+import { calculateFormulas } from '../../sheets/editor/calculateFormulas.ts';
 import { sheetSnapshotToXlsx } from '../../sheets/export/sheetSnapshotToXlsx.ts';
 import { withEstimatesAsTables } from './estimateBlocks.ts';
 import { estimatesOf, estimateWorkbook } from './estimateWorkbook.ts';
@@ -74,17 +73,13 @@ test('calculates the same amounts when a spreadsheet program opens the Excel fil
   const quantities = ['34.474', '200.438', '196.39', ''];
   const priced = quantities.map((q) => ({ d: 'x', q, u: '', p: '1250' }));
   const optional = { d: 'Optional', q: '0', u: '', p: '5000' };
-  const [sheet] = Object.values(estimateWorkbook(estimatesOf(page(false, [...priced, optional]))).sheets);
-  const rows = Object.values(sheet?.cellData ?? {});
-  const cells = rows.map((row) =>
-    Array.from({ length: 5 }, (_, column) => (row?.[column]?.f ?? row?.[column]?.v ?? null) as string | number | null),
-  );
-  const { value, injector, close } = openEditedWorkbook({ Estimate: cells }, () => {});
-  await whenCalculated(injector);
-  const amounts = rows.slice(3, 9).map((row) => row?.[4]?.v);
-  expect(amounts).toEqual([43_093, 250_548, 245_488, 1250, '–', 540_379]);
-  expect(amounts.map((_, index) => value(3 + index, 4))).toEqual(amounts);
-  close();
+  const workbook = estimateWorkbook(estimatesOf(page(false, [...priced, optional])));
+  const amountsOf = ({ sheets }: typeof workbook) =>
+    Object.values(sheets.sheet1?.cellData ?? {})
+      .slice(3, 9)
+      .map((row) => row?.[4]?.v);
+  expect(amountsOf(workbook)).toEqual([43_093, 250_548, 245_488, 1250, '–', 540_379]);
+  expect(amountsOf(await calculateFormulas(workbook))).toEqual(amountsOf(workbook));
 });
 
 test.each([true, false])('says in an Excel file if the total has no VAT (VAT %s)', (vat) => {

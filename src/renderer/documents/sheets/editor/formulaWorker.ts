@@ -1,20 +1,9 @@
-/** Calculates the formulas of the open workbook. In the window, one extreme formula would freeze everything for minutes. */
+/** Calculates the formulas of the open workbook. In the window, one extreme formula would freeze everything. */
 import { UniverSheetsCoreWorkerPreset } from '@univerjs/preset-sheets-core/worker';
-import { createUniver, IUniverInstanceService, LocaleType, UniverInstanceType } from '@univerjs/presets';
-import { correctFormulas } from './correctFormulas.ts';
+import { createUniver, LocaleType } from '@univerjs/presets';
 
-const { univer } = createUniver({
-  // In every language, functions such as PMT return amounts in won.
+createUniver({
   locale: LocaleType.KO_KR,
   locales: { [LocaleType.KO_KR]: {} },
   presets: [UniverSheetsCoreWorkerPreset()],
 });
-const injector = univer.__getInjector();
-// The functions are registered with the first workbook.
-const added = injector
-  .get(IUniverInstanceService)
-  .getTypeOfUnitAdded$(UniverInstanceType.UNIVER_SHEET)
-  .subscribe(() => {
-    correctFormulas(injector);
-    added.unsubscribe();
-  });

@@ -1,4 +1,3 @@
-import { codeOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { i18n } from '../../../locales/index.ts';
@@ -8,7 +7,6 @@ import { createXlsxOfficeFile } from '../../office/excelFiles.ts';
 import { describeOfficeError } from '../../office/officeCalls.ts';
 import { loadOfficeRows } from '../../office/officeRows.ts';
 import { downloadOfficeFile, openOfficeFile } from '../../office/openFiles.ts';
-import { SHEET_LEFT } from '../sheetCommands.ts';
 
 /** Long enough to click "Download". Afterwards, the file is still in the project. */
 const SAVED_NOTICE_MS = 20_000;
@@ -39,7 +37,6 @@ export async function addSheetAsOfficeFile(
     });
     await loadOfficeRows(boardId).catch(() => {}); // If this fails, the list is loaded when it is shown.
   } catch (error) {
-    if (codeOf(error) === SHEET_LEFT) throw error;
     addToast({ type: 'error', title: i18n.t('sheets:excelFailed'), message: describeOfficeError(error) });
   }
 }

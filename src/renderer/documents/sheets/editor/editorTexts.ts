@@ -1,0 +1,44 @@
+/** The texts of the spreadsheet editor, with a few corrections. */
+import { type ILanguagePack, merge } from '@univerjs/presets';
+
+export type EditorLanguage = 'ko' | 'en';
+
+const TEXTS = {
+  ko: () =>
+    Promise.all([
+      import('@univerjs/preset-sheets-core/locales/ko-KR'),
+      import('@univerjs/preset-sheets-conditional-formatting/locales/ko-KR'),
+      import('@univerjs/preset-sheets-find-replace/locales/ko-KR'),
+      import('@univerjs/preset-sheets-sort/locales/ko-KR'),
+    ]),
+  en: () =>
+    Promise.all([
+      import('@univerjs/preset-sheets-core/locales/en-US'),
+      import('@univerjs/preset-sheets-conditional-formatting/locales/en-US'),
+      import('@univerjs/preset-sheets-find-replace/locales/en-US'),
+      import('@univerjs/preset-sheets-sort/locales/en-US'),
+    ]),
+};
+
+const CORRECTIONS = {
+  ko: {
+    'sheets-ui': {
+      rightClick: {
+        cut: '잘라내기',
+        copySpecial: '골라서 복사',
+        pasteSpecial: '골라서 붙여넣기',
+        clearSelection: '지우기',
+        clearContent: '내용 지우기',
+        clearFormat: '서식 지우기',
+        clearAll: '모두 지우기',
+      },
+    },
+  },
+  en: {},
+};
+
+/** The editor looks for the name of its toolbar in its texts, but has none for it. */
+export async function loadTexts(language: EditorLanguage, toolbar: string): Promise<ILanguagePack> {
+  const files = await TEXTS[language]();
+  return merge({}, ...files.map((file) => file.default), CORRECTIONS[language], { ribbon: { start: toolbar } });
+}

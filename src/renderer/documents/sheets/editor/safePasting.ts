@@ -1,0 +1,50 @@
+/** Pasted and filled cells keep the values that the user has seen. Each part corrects one behavior of the editor. */
+import {
+  AUTO_FILL_APPLY_TYPE,
+  FORMULA_CLIPBOARD_MIME_TYPE,
+  IAutoFillService,
+  type ISetRangeValuesMutationParams,
+  SetRangeValuesMutation,
+  SheetPasteCommand,
+  SheetPasteShortKeyCommand,
+} from '@univerjs/preset-sheets-core';
+import { CellValueType, Direction, type FUniver, type Injector, ObjectMatrix } from '@univerjs/presets';
+
+export function keepPastedCells(api: FUniver, injector: Injector): void {
+  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
+    const { id, params, options } = command;
+    if (id === SheetPasteCommand.id && !params?.value && !api.getActiveWorkbook()?.isCellEditing()) {
+      command.cancel = true;
+      void pasteAsWithKeys(api);
+    }
+    // The editor would join the lines of a website, so that "3" and "45,000" become 345,000. Plain text keeps them apart.
+    if (id === SheetPasteShortKeyCommand.id && !/<table/i.test(params.htmlContent)) params.htmlContent = undefined;
+
+    // Empty cells of a pasted table would be empty texts, and formulas with them errors.
+    if (id !== SetRangeValuesMutation.id || options?.applyFormulaCalculationResult) return;
+    new ObjectMatrix((params as ISetRangeValuesMutationParams).cellValue).forValue((_row, _column, cell) => {
+      if (cell?.v === '' && !cell.f && !cell.si && cell.t !== CellValueType.FORCE_STRING) cell.v = null;
+    });
+  });
+
+  // When a row such as "Door, 1, EA, 45,000" is filled down, the numbers would count up.
+  injector.get(IAutoFillService).addHook({
+    id: 'copy-rows',
+    onBeforeFillData: ({ source: { rows, cols } }, direction) => {
+      const isSideways = direction === Direction.LEFT || direction === Direction.RIGHT;
+      const [length, width] = isSideways ? [cols.length, rows.length] : [rows.length, cols.length];
+      return length === 1 && width > 1 ? AUTO_FILL_APPLY_TYPE.COPY : undefined;
+    },
+  });
+}
+
+/** The menu reads the clipboard in another way than Ctrl+V. */
+async function pasteAsWithKeys(api: FUniver): Promise<void> {
+  const [item] = await navigator.clipboard.read();
+  const read = async (type: string) => (item?.types.includes(type) ? (await item.getType(type)).text() : undefined);
+  await api.executeCommand(SheetPasteShortKeyCommand.id, {
+    htmlContent: await read('text/html'),
+    textContent: await read('text/plain'),
+    formulaClipboardPayload: await read(FORMULA_CLIPBOARD_MIME_TYPE),
+  });
+}

@@ -1,0 +1,128 @@
+/** What the user types arrives whole, in the cell that is meant. Each part corrects one behavior of the editor. */
+import {
+  AFTER_CELL_EDIT,
+  AfterSpaceCommand,
+  DocAutoFormatService,
+  IEditorBridgeService,
+  KeyCode,
+  MetaKeys,
+  MoveColsCommand,
+  MoveRowsCommand,
+  MoveSelectionCommand,
+  MoveSelectionEnterAndTabCommand,
+  RemoveColByRangeCommand,
+  RemoveRowByRangeCommand,
+  SetCellEditVisibleOperation,
+  SheetCopyDownCommand,
+  SheetCopyRightCommand,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core';
+import { CommandType, Direction, defaultTheme, type FUniver, type ICellData, type Injector } from '@univerjs/presets';
+
+const CONTROL_ENTER = KeyCode.ENTER | MetaKeys.CTRL_COMMAND;
+const [ADDED_ROWS, ADDED_COLUMNS] = [100, 10];
+
+export function keepTypedCells(api: FUniver, injector: Injector): void {
+  keepRowStart(api);
+  keepMergedTexts(api);
+  keepPlainTexts(injector);
+
+  // "1. Floor" would become a list, and lose its number. Only the match with the highest priority is applied.
+  injector
+    .get(DocAutoFormatService)
+    .registerAutoFormat({ id: AfterSpaceCommand.id, priority: 1, match: () => true, getMutations: () => [] });
+
+  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
+    // Formulas that refer to a dragged row would miss it.
+    if (command.id === MoveRowsCommand.id || command.id === MoveColsCommand.id) command.cancel = true;
+    // Ctrl+Enter would write the same formula into all selected rows, so it works like Enter.
+    if (command.id === SetCellEditVisibleOperation.id && command.params.keycode === CONTROL_ENTER)
+      command.params.keycode = KeyCode.ENTER;
+  });
+
+  const bridge = injector.get(IEditorBridgeService);
+  api.addEvent(api.Event.CommandExecuted, ({ id, type }) => {
+    // After a row was deleted, F2 would still open its value, and a correction would replace the value of the next row.
+    if (type === CommandType.MUTATION && id.startsWith('sheet.') && !bridge.isVisible().visible)
+      queueMicrotask(() => bridge.refreshEditCellState());
+  });
+}
+
+/**
+ * After a row was entered with Tab, Enter leads to the start of the next one. The editor remembers the start even if the user
+ * clicks elsewhere, and Enter would lead back to the old row. In the last row, the next text would replace the old one.
+ */
+function keepRowStart(api: FUniver): void {
+  let startColumn = 0;
+  let reached = '';
+  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
+    const isEntry = command.id === MoveSelectionEnterAndTabCommand.id;
+    if (!isEntry && command.id !== MoveSelectionCommand.id) return;
+    const sheet = api.getActiveWorkbook()?.getActiveSheet();
+    const cell = sheet?.getActiveRange();
+    if (!sheet || !cell) return;
+    const { direction, keycode } = command.params;
+    const [row, column] = [cell.getRow(), cell.getColumn()];
+    if (direction === Direction.DOWN && cell.getLastRow() === sheet.getMaxRows() - 1 && !cell.isBlank())
+      sheet.setRowCount(sheet.getMaxRows() + ADDED_ROWS);
+    if (direction === Direction.RIGHT && cell.getLastColumn() === sheet.getMaxColumns() - 1 && !cell.isBlank())
+      sheet.setColumnCount(sheet.getMaxColumns() + ADDED_COLUMNS);
+    if (!isEntry) return;
+    const isSameRow = reached === [sheet.getSheetId(), row, column].join();
+    if (keycode === KeyCode.TAB) {
+      if (!isSameRow) startColumn = column;
+      reached = [sheet.getSheetId(), row, column + 1].join();
+    } else if (direction === Direction.DOWN && cell.getHeight() === 1 && cell.getWidth() === 1) {
+      command.cancel = true;
+      const next = isSameRow ? sheet.getRange(row, startColumn) : cell;
+      next.activate();
+      void api.executeCommand(MoveSelectionCommand.id, { direction });
+    }
+  });
+  // Ctrl+D and Ctrl+R copy the cell above or to the left. The editor would also select it, and the next text replace it.
+  let selected = api.getActiveWorkbook()?.getActiveRange();
+  const isCopy = ({ id }: { id: string }) => id === SheetCopyDownCommand.id || id === SheetCopyRightCommand.id;
+  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
+    if (isCopy(command)) selected = api.getActiveWorkbook()?.getActiveRange();
+  });
+  api.addEvent(api.Event.CommandExecuted, (command) => {
+    if (isCopy(command)) selected?.activate();
+  });
+}
+
+/** A merged cell keeps its text in its first row and column. It would be lost if the user deletes only these. */
+function keepMergedTexts(api: FUniver): void {
+  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
+    const areRows = id === RemoveRowByRangeCommand.id;
+    if (!areRows && id !== RemoveColByRangeCommand.id) return;
+    const sheet = api.getActiveWorkbook()?.getActiveSheet();
+    for (const merged of sheet?.getMergedRanges() ?? []) {
+      const { startRow, endRow, startColumn, endColumn } = merged.getRange();
+      const [row, column] = areRows ? [params.range.endRow + 1, startColumn] : [startRow, params.range.endColumn + 1];
+      const isCut = areRows
+        ? startRow >= params.range.startRow && startRow < row && row <= endRow
+        : startColumn >= params.range.startColumn && startColumn < column && column <= endColumn;
+      const text = isCut && sheet?.getRange(startRow, startColumn).getCellData();
+      if (text) sheet?.getRange(row, column).setValueForCell(text);
+    }
+  });
+}
+
+/** In a cell with a font, the editor stores each text as a document of 1 KB, so that long lists are too large to save. */
+function keepPlainTexts(injector: Injector): void {
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    // Before texts are converted to numbers.
+    priority: 2,
+    handler: (cell, _location, next) => next(cell?.p ? withPlainText(cell) : cell),
+  });
+}
+
+function withPlainText(cell: ICellData): ICellData {
+  const { body, documentStyle } = cell.p ?? {};
+  const text = body?.dataStream.replace(/\r\n$/, '') ?? '';
+  const hasObjects = Boolean(body?.customRanges?.length || body?.customBlocks?.length);
+  // The editor gives this color to each letter that is typed.
+  const style = { cl: { rgb: defaultTheme.gray[900] }, ...documentStyle?.textStyle };
+  const isFormatted = body?.textRuns?.some(({ ts }) => JSON.stringify({ ...style, ...ts }) !== JSON.stringify(style));
+  return hasObjects || isFormatted || text.includes('\r') ? cell : { ...cell, v: text, p: null };
+}
