@@ -41,8 +41,11 @@ export interface LocalBody {
 }
 
 export interface LocalBodies {
-  /** `base` is the server's content that the edits are based on. Without it, the one that is already stored is kept. */
-  save(copy: LocalBodyInfo, content: BoardContent, base?: BoardContent | null): Promise<void>;
+  /**
+   * `base` is the server's content that the edits are based on. Without it, the one that is already stored is kept.
+   * `isBaseStored` tells that it is the content of the stored copy, so that a large board isn't written twice.
+   */
+  save(copy: LocalBodyInfo, content: BoardContent, base?: BoardContent | null, isBaseStored?: boolean): Promise<void>;
   /** Updates the description without the content. */
   update(copy: LocalBodyInfo): Promise<void>;
   read(key: BodyKey): Promise<LocalBody | null>;
@@ -51,6 +54,11 @@ export interface LocalBodies {
   remove(key: BodyKey): Promise<void>;
   /** Deletes copies without unsynced edits. They only make opening faster. */
   removeSynced(isMeant?: (copy: LocalBodyInfo) => boolean): Promise<void>;
+}
+
+interface StoredCopy extends LocalBodyInfo {
+  /** The content and its base have changed places. */
+  isSwapped?: boolean;
 }
 
 /** Beyond this number, the oldest copies without unsynced edits are deleted. */
@@ -68,10 +76,10 @@ function createLocalBodies(): LocalBodies {
   const removeSynced: LocalBodies['removeSynced'] = (isMeant = () => true) =>
     database.writeOnce(['marks', 'contents'], (copies, contents) => {
       copies.getAll().onsuccess = ({ target }) => {
-        for (const copy of (target as IDBRequest<LocalBodyInfo[]>).result) {
+        for (const copy of (target as IDBRequest<StoredCopy[]>).result) {
           if (copy.unsaved || !isMeant(copy)) continue;
           copies.delete(keyOf(copy));
-          contents.delete(keyOf(copy));
+          contents.delete(placesOf(copy).content);
         }
       };
     });
@@ -79,13 +87,19 @@ function createLocalBodies(): LocalBodies {
   cleanUpWhenFull(() => removeSynced());
 
   return {
-    async save(copy, content, base = null) {
+    async save(copy, content, base = null, isBaseStored = false) {
       const keep = (keptBase: BoardContent | null) =>
         write((copies, contents) => {
-          copies.put(copy);
-          contents.put(content, keyOf(copy));
-          if (keptBase) contents.put(keptBase, baseKeyOf(copy));
-          else if (!copy.unsaved) contents.delete(baseKeyOf(copy));
+          copies.get(keyOf(copy)).onsuccess = ({ target }) => {
+            const stored = (target as IDBRequest<StoredCopy | undefined>).result;
+            const swaps = Boolean(stored && keptBase && isBaseStored);
+            const next = { ...copy, isSwapped: Boolean(stored?.isSwapped) !== swaps };
+            const places = placesOf(next);
+            copies.put(next);
+            contents.put(content, places.content);
+            if (keptBase && !swaps) contents.put(keptBase, places.base);
+            else if (!copy.unsaved) contents.delete(places.base);
+          };
         });
       try {
         await keep(base);
@@ -97,24 +111,28 @@ function createLocalBodies(): LocalBodies {
     },
     update: (copy) =>
       write((copies, contents) => {
-        copies.put(copy);
-        if (!copy.unsaved) contents.delete(baseKeyOf(copy));
         // In the same transaction, so that a copy that is being edited again is never deleted.
         copies.getAll(copiesOfUser(copy.userId)).onsuccess = ({ target }) => {
-          for (const key of surplusOf((target as IDBRequest<LocalBodyInfo[]>).result).map(keyOf)) {
-            copies.delete(key);
-            contents.delete(key);
+          const all = (target as IDBRequest<StoredCopy[]>).result;
+          const stored = all.find((one) => String(keyOf(one)) === String(keyOf(copy)));
+          const next = { ...copy, isSwapped: stored?.isSwapped ?? false };
+          copies.put(next);
+          if (!copy.unsaved) contents.delete(placesOf(next).base);
+          for (const one of surplusOf([...all.filter((other) => other !== stored), next])) {
+            copies.delete(keyOf(one));
+            contents.delete(placesOf(one).content);
           }
         };
       }),
     async read(key) {
-      const [copy, content, base = null] = await database.read(['marks', 'contents'], (copies, contents) =>
+      const [copy, first, second] = await database.read(['marks', 'contents'], (copies, contents) =>
         Promise.all([
-          answerOf<LocalBodyInfo | undefined>(copies.get(keyOf(key))),
+          answerOf<StoredCopy | undefined>(copies.get(keyOf(key))),
           answerOf<BoardContent | undefined>(contents.get(keyOf(key))),
-          answerOf<BoardContent | undefined>(contents.get(baseKeyOf(key))),
+          answerOf<BoardContent | undefined>(contents.get(secondKeyOf(key))),
         ]),
       );
+      const [content, base = null] = copy?.isSwapped ? [second, first] : [first, second];
       return copy && content ? { copy, content, base } : null;
     },
     list: (userId) => database.read(['marks'], (copies) => answerOf(copies.getAll(copiesOfUser(userId)))),
@@ -122,7 +140,7 @@ function createLocalBodies(): LocalBodies {
       write((copies, contents) => {
         copies.delete(keyOf(key));
         contents.delete(keyOf(key));
-        contents.delete(baseKeyOf(key));
+        contents.delete(secondKeyOf(key));
       }),
     removeSynced,
   };
@@ -132,15 +150,20 @@ function keyOf({ userId, boardId, canvasId }: BodyKey): [string, string, string]
   return [userId, boardId, canvasId];
 }
 
-function baseKeyOf(key: BodyKey): string[] {
+function secondKeyOf(key: BodyKey): string[] {
   return [...keyOf(key), 'base'];
+}
+
+function placesOf(copy: StoredCopy): { content: string[]; base: string[] } {
+  const [first, second] = [keyOf(copy), secondKeyOf(copy)];
+  return copy.isSwapped ? { content: second, base: first } : { content: first, base: second };
 }
 
 function copiesOfUser(userId: string): IDBKeyRange {
   return IDBKeyRange.bound([userId], [userId, []]);
 }
 
-function surplusOf(copies: readonly LocalBodyInfo[]): LocalBodyInfo[] {
+function surplusOf(copies: readonly StoredCopy[]): StoredCopy[] {
   const saved = copies.filter(({ unsaved }) => !unsaved);
   return saved.sort((a, b) => b.keptAt - a.keptAt).slice(MOST_SAVED_BODIES);
 }

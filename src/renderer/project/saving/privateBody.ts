@@ -145,7 +145,12 @@ export function createPrivateBody(options: PrivateBodyOptions) {
       const isUnsaved = wanted !== savedContent;
       const base = isUnsaved ? serverContent : null;
       try {
-        await localBodies.save(describeCopy(isUnsaved), wanted, base === localBase ? null : base);
+        await localBodies.save(
+          describeCopy(isUnsaved),
+          wanted,
+          base === localBase ? null : base,
+          base === localContent,
+        );
         localBase = base;
       } catch (error) {
         console.error('[board:autosave] the body could not be kept on this computer:', messageOf(error));
