@@ -96,14 +96,16 @@ function failureCode({ killed, code }: ExecFileException, standardError: string)
 
 export type PowerPointQueue = <Result>(conversion: () => Promise<Result>) => Promise<Result>;
 
-/**
- * Runs one conversion at a time. After one that may have left PowerPoint in a bad state, all later ones are refused.
- */
+const queue = createKeyedQueue();
+
+/** Runs one conversion at a time. */
+export const queuePowerPointConversion: PowerPointQueue = (conversion) => queue.run('', conversion);
+
+/** Also refuses all later conversions after one that may have left PowerPoint in a bad state. */
 export function createPowerPointQueue(): PowerPointQueue {
-  const queue = createKeyedQueue();
   let blockedBy: string | null = null;
   return (conversion) =>
-    queue.run('', async () => {
+    queuePowerPointConversion(async () => {
       if (blockedBy) throw codedError(blockedBy);
       try {
         return await conversion();

@@ -10,7 +10,7 @@ import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { combinedPresentationConversionError, isPowerPointFallbackError } from '../conversionErrors.ts';
 import { findLibreOffice } from '../libreOffice.ts';
-import { findPowerPoint, type PowerShellSearch, serializePowerPointConversion } from '../powerPointPdfAutomation.ts';
+import { findPowerPoint, type PowerShellSearch, queuePowerPointConversion } from '../powerPointPdfAutomation.ts';
 import type { StartPresentationEngine } from './engine.ts';
 import { createBoardDocumentLibreOfficeEngine } from './libreOfficeEngine.ts';
 import { createBoardDocumentPowerPointEngine } from './powerPointEngine.ts';
@@ -86,7 +86,7 @@ export async function createBoardDocumentPowerPointPipelineFactory({
     return withDisposal(staged, async ({ filePath, hasMissingLinks }) =>
       // PowerPoint runs only once per user, and each script restores the settings that it has found.
       withDisposal(
-        await serializePowerPointConversion(() => convertPresentation(filePath)),
+        await queuePowerPointConversion(() => convertPresentation(filePath)),
         async ({ pdfFilePath, converter, fallbackReason = null }) => ({
           buffer: await files.readFile(pdfFilePath),
           converter,
