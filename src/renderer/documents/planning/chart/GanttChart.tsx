@@ -184,7 +184,6 @@ function GridRow({ row, ...props }: GanttChartProps & { row: ChartRow }) {
     <li
       className={styles.row}
       data-row={task.id}
-      data-task={task.id}
       data-selected={props.selected === task.id || undefined}
       onPointerDown={() => props.onSelect(task.id)}
       {...contextMenuHandlers((anchor) => props.onMenu(task.id, anchor))}
