@@ -135,20 +135,30 @@ describe('importing another tour as a type', () => {
       'creates an option set that the tour lacks',
       {
         target: ['oak'],
-        source: ['walnut'],
-        images: { walnut: 'vr_asset_walnut' },
-        shown: 'vr_asset_walnut',
+        source: ['oak', 'walnut'],
+        images: { oak: 'vr_asset_oak', walnut: 'vr_asset_walnut' },
+        shown: 'vr_asset_oak',
         skipped: [],
       },
     ],
     [
-      'reports the option sets that do not fit, and keeps the panorama that the scene shows first',
+      'joins the base sets, although their names differ',
+      {
+        target: ['basic'],
+        source: ['white'],
+        images: { basic: 'vr_asset_white' },
+        shown: 'vr_asset_white',
+        skipped: [],
+      },
+    ],
+    [
+      'reports the option sets that do not fit',
       {
         target: ['oak', 'evening', 'empty'],
         source: ['day', 'evening', 'winter'],
         images: { oak: 'vr_asset_day', evening: 'vr_asset_evening' },
         shown: 'vr_asset_day',
-        skipped: ['day', 'winter'],
+        skipped: ['winter'],
       },
     ],
     [

@@ -39,7 +39,7 @@ export function mergeImportedProjectAsType(targetProject: unknown, sourceProject
     'vr_scene',
   );
   const floorplanIds = newIds(source.floorplans, 'vr_floorplan');
-  const { sets, setIds, skipped } = joinOptionSets(usedSetsOf(target), source.globalOptionSets);
+  const { sets, setIds, skipped } = joinOptionSets(target.globalOptionSets, source.globalOptionSets);
   const imported = scenes.map(([oldId, oldScene]) => {
     const id = sceneIds.get(oldId) ?? oldId;
     const scene = importScene({ ...oldScene, id }, { typeIds, sceneIds, floorplanIds });
@@ -81,11 +81,6 @@ function usedTypesOf({ types, scenes, floorplans }: VrProject): VrType[] {
   const usedIds = new Set([...Object.values(scenes), ...floorplans].map(({ typeId }) => typeId));
   const used = types.filter(({ id }) => usedIds.has(id));
   return used.length > 0 ? used : types.slice(0, 1);
-}
-
-/** Leaves out the base set of a new tour, because it would take the place of one that the added tour uses. */
-function usedSetsOf({ globalOptionSets, scenes }: VrProject): readonly VrGlobalOptionSet[] {
-  return globalOptionSets.length === 1 && Object.keys(scenes).length === 0 ? [] : globalOptionSets;
 }
 
 function newIds(items: readonly { id: string }[], prefix: string): Map<string, string> {
@@ -143,10 +138,12 @@ function importImages(scene: VrScene, { source, sets, setIds }: JoinedTours): Pi
 }
 
 /**
- * Uses an existing set with the same name and role, or creates a new one unless the maximum for its role is reached.
+ * Uses an existing set with the same name and role, or creates a new one unless the maximum for its role is reached. The
+ * base sets of both tours are joined even if their names differ: a tour without options has one as well.
  */
 function joinOptionSets(target: readonly VrGlobalOptionSet[], source: readonly VrGlobalOptionSet[]) {
   const sets = [...target];
+  const [base] = target;
   const setIds = new Map<string, string>();
   const skipped: VrDroppedGlobalOptionSet[] = [];
   for (const set of source) {
@@ -154,7 +151,9 @@ function joinOptionSets(target: readonly VrGlobalOptionSet[], source: readonly V
     const { most, reason } = ROLE_LIMITS[role];
     // If the source has two sets with the same name, the images of one must not replace those of the other.
     const taken = new Set(setIds.values());
-    const match = sets.find((known) => known.name === name && known.role === role && !taken.has(known.id));
+    const namesake = sets.find((known) => known.name === name && known.role === role && !taken.has(known.id));
+    const isBase = set === source[0] && !source.some((other) => other.name === base?.name);
+    const match = namesake ?? (isBase ? base : undefined);
     if (match) {
       setIds.set(id, match.id);
     } else if (sets.filter((known) => known.role === role).length < most) {
