@@ -232,6 +232,22 @@ test('removes all access of a removed person, including older invitations', asyn
   expect(await ask(removed, 'list_board_collaboration_identity_projection', ofBoard)).toEqual([]);
 });
 
+test('keeps out a removed person who was also invited to the folder', async () => {
+  const removed = await cloud.signUp('folder-guest@example.com');
+  const toProject = invitation('folder-guest@example.com');
+  await ask(owner, 'create_board_invite', toProject);
+  const toFolder = await inviteToFolder(owner, 'proj_1', removed);
+  const accept = (procedure: string, p_invite_id: string) => ask(removed, procedure, { p_invite_id, p_accept: true });
+  expect(await accept('respond_board_invite', toProject.p_request_id)).toBe('accepted');
+  const member = { p_expected_source_invite_id: toProject.p_request_id, p_expected_state_version: 1 };
+  await ask(owner, 'revoke_board_access', { ...ofBoard, ...member, p_target_user_id: removed.userId });
+  expect(await accept('respond_project_invite', toFolder)).toBe('revoked');
+  // An invitation to a folder that the project was moved to stays open.
+  await sql("update project_invites set status = 'pending' where id = $1", [toFolder]);
+  expect(await accept('respond_project_invite', toFolder)).toBe('accepted');
+  expect(await idsIn(removed, 'boards')).toEqual([]);
+});
+
 const setMode = (mode: string) => sql('select internal.write_sharing_mode($1, $2)', [BOARD, mode]);
 
 /** Everything that gives the people of a folder access to its projects. */

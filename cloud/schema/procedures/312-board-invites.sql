@@ -105,6 +105,10 @@ begin
   where board_id = new.board_id and invitee_user_id = new.member_user_id and status = 'pending';
   update api.link_invites set status = 'revoked'
   where board_id = new.board_id and email = (select email from auth.users where id = new.member_user_id) and status = 'pending';
+  -- The folder of the project includes it. Without "left_at", only the sharing has ended.
+  update project_invites set status = 'revoked', updated_at = now()
+  where new.left_at is not null and project_id = (select project_id from boards where id = new.board_id)
+    and invitee_user_id = new.member_user_id and status = 'pending';
   return null;
 end $$;
 create trigger end_invites after update of status on board_memberships

@@ -1,5 +1,5 @@
 -- People who share a folder become members of each shared project in it. Their invitation to the folder counts as their
--- invitation to the project, unless they have left the project or were removed from it after they had accepted it.
+-- invitation to the project, unless they have left the project or were removed from it after the invitation was sent.
 
 create function internal.admit_folder_editors(p_project_id text, p_board_id text default null, p_account uuid default null)
 returns void language sql security definer set search_path = public as $$
@@ -11,8 +11,7 @@ returns void language sql security definer set search_path = public as $$
   on conflict (board_id, member_user_id) do update set status = 'active', source_invite_id = excluded.source_invite_id,
     state_version = m.state_version + 1, accepted_at = now(), left_at = null, updated_at = now()
   where m.status = 'revoked' and (m.left_at is null or m.left_at < (
-    select e.accepted_at from project_memberships e
-    where e.project_id = p_project_id and e.member_user_id = m.member_user_id and e.status = 'active'))
+    select i.created_at from project_invites i where i.id = excluded.source_invite_id))
 $$;
 
 create function internal.follow_sharing_mode() returns trigger language plpgsql security definer set search_path = public as $$
