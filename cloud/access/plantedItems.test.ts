@@ -281,8 +281,10 @@ test("copying a member's image document doesn't replace a private one with the s
 test('a copied project keeps its content if a member has created items whose ids are names of its fields', async () => {
   const world = await makeWorld();
   const { owner, thief, shared, copy, picture } = world;
-  const sheet = await call(thief, 'rpc_sheet_create_with_lease', 'position', shared, 'Costs', '{}', randomUUID());
+  const sheet = await call(thief, 'rpc_sheet_create_with_lease', 'sheet_thief', shared, 'Costs', '{}', randomUUID());
   expect(sheet).toMatchObject({ success: true });
+  // Earlier versions of the server accepted this id.
+  await sql(`update api.sheets set id = 'position' where id = 'sheet_thief'`);
   await sql(`insert into api.image_documents (id, user_id, save_id, doc, preview) values ('type', $1, 's', $2, '{}')`, [
     ...[thief.id, { docId: 'type', layers: [{ type: 'text' }] }],
   ]);

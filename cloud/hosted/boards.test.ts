@@ -132,7 +132,7 @@ test('creates a project together with its first board, and never reuses its id',
   });
   expect((await createBoard('board_new')).error?.code).toBe('23505');
   expect((await createBoard('board_old', { canvas_id: null })).error?.message).toBe('app_update_required');
-  for (const id of ['', 'board:x', 'board x', 'x'.repeat(201)]) {
+  for (const id of ['', 'board_:x', 'board_ x', `board_${'x'.repeat(195)}`, 'isPrototypeOf', '__proto__']) {
     expect((await createBoard(id)).error?.message, `the id "${id}"`).toBe('board_id_invalid');
   }
   expect((await createBoard('board_theirs', {}, other)).error?.message, 'a folder of somebody else').toBe(
@@ -629,9 +629,9 @@ test('deletes all data of an account with the account', async () => {
 
 test("returns the nodes that contain an id, but none from another account's board", async () => {
   const result = { id: 'result', type: 'mediaNode', data: { jobId: 'job"1' } };
-  await createBoard('results', { nodes_json: [node('n1'), result, node('n2')] });
+  await createBoard('board_results', { nodes_json: [node('n1'), result, node('n2')] });
   const read = ({ client }: Account, id: string) =>
-    client.rpc('read_board_nodes_naming', { p_board_id: 'results', p_id: id });
+    client.rpc('read_board_nodes_naming', { p_board_id: 'board_results', p_id: id });
   expect((await read(mina, 'job"1')).data).toEqual({ nodes: [result] });
   expect((await read(mina, 'job')).data).toEqual({ nodes: [] });
   expect((await read(other, 'job"1')).data).toEqual({ nodes: [] });

@@ -16,7 +16,7 @@ beforeAll(async () => {
   const { database } = server.cloud;
   await database.asUser(owner.id, async ({ sql }) => {
     await sql('select create_project_catalog_entry($1, $2, $3)', [owner.id, 'proj_owner', 'Folder']);
-    const board = { id: 'board', canvas_id: 'cv1_board' };
+    const board = { id: 'board_doc', canvas_id: 'cv1_board_doc' };
     await sql('select create_private_board_snapshot($1, $2, $3)', [owner.id, 'proj_owner', board]);
   });
   await database.sql(`
@@ -38,7 +38,7 @@ async function call(user: TestUser, step: 'begin' | 'finalize' | 'cancel', key: 
   const operation = { operationKey: key, releaseCapability: lease.body.releaseCapability };
   const document = {
     assetId: idOf(bytes),
-    boardId: 'board',
+    boardId: 'board_doc',
     fileName: 'Plan.pdf',
     mimeType: 'application/pdf',
     signatureBase64: bytes.toString('base64'),
@@ -91,10 +91,10 @@ test('returns the checksum of a document to people who see its board', async () 
   await call(owner, 'finalize', key, bytes);
   const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
   const { database } = server.cloud;
-  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board'", [nodes]);
-  await database.sql("update boards set references_synced_revision = null where id = 'board'");
+  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board_doc'", [nodes]);
+  await database.sql("update boards set references_synced_revision = null where id = 'board_doc'");
   const prove = (user: TestUser) =>
-    user.post('/api/board-file-library/proof', { boardId: 'board', assetId: idOf(bytes) });
+    user.post('/api/board-file-library/proof', { boardId: 'board_doc', assetId: idOf(bytes) });
   expect((await prove(editor)).body).toEqual({ assetId: idOf(bytes), checksumSha256: idOf(bytes) });
   expect((await prove(await server.signUp('passer-by@example.com'))).status).toBe(404);
 });
@@ -133,8 +133,8 @@ test('keeps a cancelled document that the board already shows', async () => {
   await send(key, bytes);
   await call(owner, 'finalize', key, bytes);
   const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
-  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board'", [nodes]);
-  await database.sql("update boards set references_synced_revision = null where id = 'board'");
+  await database.sql("update board_canvases set nodes_json = $1 where id = 'cv1_board_doc'", [nodes]);
+  await database.sql("update boards set references_synced_revision = null where id = 'board_doc'");
   await call(owner, 'cancel', key);
   expect(await findAsset(database, owner.id, idOf(bytes))).toBeDefined();
 });
@@ -147,7 +147,7 @@ test('keeps a cancelled document that another board of its owner shows', async (
   await send(key, bytes);
   await call(editor, 'finalize', key, bytes);
   const nodes = [{ id: 'n', type: 'documentFileNode', data: { assetId: idOf(bytes) } }];
-  const board = { id: 'other_board', canvas_id: 'cv1_other_board', nodes_json: nodes };
+  const board = { id: 'board_other', canvas_id: 'cv1_board_other', nodes_json: nodes };
   await database.asUser(owner.id, ({ sql }) =>
     sql('select create_private_board_snapshot($1, $2, $3)', [owner.id, 'proj_owner', board]),
   );

@@ -71,8 +71,8 @@ declare
   v_new internal.board_record := internal.read_board_record(p_row);
   v_board boards;
 begin
-  -- Projects with other ids can't be shared, and members of one would no longer see who is on their other projects.
-  if v_new.id is null or v_new.id !~ '^[^\s:]{1,200}$' or v_new.id like 'teamboard\_%' then
+  -- No program creates other ids. The trash and copies refuse them, and others would get them in their lists.
+  if coalesce(v_new.id, '') !~ '^board_[A-Za-z0-9_-]{1,194}$' then
     raise exception 'board_id_invalid' using errcode = '22023';
   end if;
   if not internal.owns_folder(p_project_id, v_account) then

@@ -98,7 +98,7 @@ begin
     return internal.snapshot_refusal(p_snapshot);
   end if;
   -- All kinds of items share the table of edit leases. A sheet with the id of somebody's page would lock that page.
-  if p_sheet_id ~ '^(page|drawing|office)_' then
+  if p_sheet_id !~ '^sheet_' then
     return internal.refusal('sheet_already_exists');
   end if;
   select * into v_sheet from api.sheets where id = p_sheet_id;
