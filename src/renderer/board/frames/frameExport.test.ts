@@ -64,7 +64,10 @@ test.each([
   ['free', { width: 960, height: 540 }, [254, 142.9]],
 ])('prints the frame "%s" with the size %o on a page of %o mm', async (presetId, size, expected) => {
   const sheet = { id: 'sheet', x: 0, y: 0, ...size, node: { id: 'sheet', data: { presetId } } } as never;
-  await exportFrames({ ...settings, frames: [sheet], find: () => sheet, show: () => document.createElement('div') });
+  const show = vi.fn((_frame: unknown, _density: number) => document.createElement('div'));
+  await exportFrames({ ...settings, frames: [sheet], find: () => sheet, show });
   const sides = /size:([\d.]+)px ([\d.]+)px/.exec(print.mock.lastCall?.[1].html ?? '')?.slice(1);
   expect(sides?.map((side) => Math.round((Number(side) / 96) * 254) / 10)).toEqual(expected);
+  const pixels = size.width * (show.mock.lastCall?.[1] ?? 0);
+  expect(Math.round((pixels / (expected[0] ?? 0)) * 25.4), 'dpi').toBe(300);
 });

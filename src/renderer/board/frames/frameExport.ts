@@ -53,9 +53,9 @@ interface ExportedPage {
   density: number;
 }
 
-/** Twice the resolution of a screen is enough for print. */
-const DENSITY = 2;
-/** The largest side that is safe for a canvas, in pixels. */
+/** The number of image pixels per CSS pixel of a page: 300 dpi. */
+const PRINT_DENSITY = 300 / 96;
+/** The largest side that is safe for a canvas, in pixels. A PDF needs none: it contains each image by itself. */
 const LONGEST_SIDE = 6_000;
 /** Acrobat shows larger pages of a PDF empty: 200 inches, in pixels. */
 const LONGEST_PAGE_SIDE = 19_200;
@@ -111,7 +111,9 @@ async function exportPage(
   const total = frames.length;
   const tellShare = (phase: ExportProgress['phase'], share: number) =>
     tell({ phase, page: index + 1, total, percent: (PAGES_PERCENT * (index + share)) / total });
-  const density = Math.min(DENSITY, LONGEST_SIDE / Math.max(frame.width, frame.height));
+  const scale = printedScaleOf(frame);
+  const longestSide = options.format === 'pdf' ? Number.POSITIVE_INFINITY : LONGEST_SIDE;
+  const density = Math.min(PRINT_DENSITY * scale, longestSide / Math.max(frame.width, frame.height));
   const shown = show(frame, density);
   await waitForImages(shown, signal, (share) => tellShare('images', share / 2));
 
@@ -146,7 +148,7 @@ async function exportPage(
   });
   const { width, height } = frame;
   return {
-    page: { name: label || unnamed, width, height, scale: printedScaleOf(frame), element, density },
+    page: { name: label || unnamed, width, height, scale, element, density },
     missing,
   };
 }
