@@ -1,4 +1,4 @@
-/** Recognizes amounts as people and other programs write them, in sheets, CSV files and estimates. */
+/** Recognizes amounts as people and other programs write them, in sheets and CSV files. */
 import type { CellSnapshot } from './workbookSnapshot.ts';
 
 /**
@@ -15,10 +15,10 @@ const AMOUNT =
 const CODE = /^(?:0\d+|\+\d{9,}|\d{16,}|\(\d{1,2}\)|\d+ ?[AP]|\d+E\d+)$/i;
 
 /** Returns whether a text with digits must stay as it is written. */
-export const isCode = (text: string): boolean => CODE.test(withPlainCharacters(text));
+const isCode = (text: string): boolean => CODE.test(withPlainCharacters(text));
 
 /** Returns "₩-500,000" for "△ 500,000원", and null if the text is not an amount. */
-export function commonAmount(text: string): string | null {
+function commonAmount(text: string): string | null {
   const [, sign = '', currency = '', innerSign = '', digits, unit = '', end = ''] =
     AMOUNT.exec(withPlainCharacters(text)) ?? [];
   const signs = sign.replace('+', '') + innerSign;
@@ -34,7 +34,7 @@ export function commonAmount(text: string): string | null {
  * Websites add invisible characters and fixed spaces, and Korean keyboards can type digits in full width. Several spaces
  * become one. Otherwise, `AMOUNT` would take minutes for a text with thousands of them.
  */
-export function withPlainCharacters(text: string): string {
+function withPlainCharacters(text: string): string {
   return text
     .replace(/[\u200b-\u200f\u2060]/g, '')
     .replace(/[\uff01-\uff5e]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) - 0xfee0))
