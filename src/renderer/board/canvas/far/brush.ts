@@ -27,6 +27,7 @@ export interface BoardColors {
   raised: string;
   hairline: string;
   outline: string;
+  faint: string;
   accent: string;
   success: string;
   warning: string;
@@ -41,6 +42,7 @@ const NAMES: Readonly<Record<keyof BoardColors, string>> = {
   raised: '--sorn-surface-raised',
   hairline: '--sorn-hairline',
   outline: '--sorn-outline',
+  faint: '--sorn-ink-faint',
   accent: '--sorn-tarvex',
   success: '--sorn-success',
   warning: '--sorn-warning',

@@ -126,7 +126,7 @@ function paint(brush: Brush, item: SceneItem): void {
   if (!table) return;
   const columns = edgesOf(table.columnWidths, width);
   const rows = edgesOf(table.rowHeights, height);
-  surface.strokeStyle = colors.outline;
+  surface.strokeStyle = colors.faint;
   surface.lineWidth = Math.max(1, 0.6 / scale);
   for (const { row, column, rowSpan, columnSpan, cell } of visibleTableCells(table)) {
     const [left, top] = [columns[column] ?? 0, rows[row] ?? 0];
