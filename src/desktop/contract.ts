@@ -198,14 +198,6 @@ export interface PageEvents {
   'key-down': (key: Prevent & { key: string; control: boolean; shift: boolean; alt: boolean; meta: boolean }) => void;
 }
 
-/**
- * `modifiers` is the sum of Alt (1), Ctrl (2), Meta (4) and Shift (8). Positions are relative to the page. With a `path`, the
- * mouse is dragged along it before the button is released.
- */
-export type PageInput =
-  | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
-  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
-
 export interface Page {
   readonly id: number;
   readonly destroyed: boolean;
@@ -220,8 +212,6 @@ export interface Page {
   /** Ends the page's process, even if the page hangs. */
   crash(): void;
   focus(): void;
-  /** Resolves when the page has handled the input, which it can't distinguish from input of the user. */
-  repeatInput(input: PageInput): Promise<void>;
   /** Sends a message to the page's top frame. Inner frames never receive messages. */
   send(channel: string, ...args: Data[]): void;
   evaluate(expression: string): Promise<Data>;

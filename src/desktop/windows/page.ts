@@ -5,7 +5,6 @@ import { printToPdf } from '../system/printToPdf.ts';
 import type { NativeWindow } from './nativeWindows.ts';
 import type { PageLoads } from './pageLoads.ts';
 import { waitUntilPrinted } from './printDialog.ts';
-import { repeatInput } from './repeatInput.ts';
 import type { TopFrame } from './topFrame.ts';
 import type { Watchdog } from './watchdog.ts';
 import type { WindowFrame } from './windowFrame.ts';
@@ -58,7 +57,6 @@ export function createPage(parts: PageParts): Page {
     reload: () => dismiss(native().then(({ loads }) => loads.reload())),
     crash: () => dismiss(native().then(({ loads }) => loads.crash())),
     focus: () => parts.frame.focus(),
-    repeatInput: async (input) => repeatInput((await native()).session, input),
     send: (channel, ...args) => parts.send(channel, args),
     evaluate,
     toggleDevTools: () => dismiss(native().then(parts.toggleDevTools)),

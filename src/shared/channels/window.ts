@@ -40,14 +40,6 @@ export type NativeCloseResponse =
 export type NativeCloseAnswer =
   { ok: true; closing: true; closed: false; requestId: string } | { ok: boolean; closed: false; error: string };
 
-/**
- * Input that the main process repeats in the window as if the user had just made it. `modifiers` is the sum of Alt (1),
- * Ctrl (2), Meta (4) and Shift (8). With a `path`, the mouse is dragged along it before the button is released.
- */
-export type RepeatedInput =
-  | { type: 'key'; key: string; code: string; keyCode: number; modifiers: number }
-  | { type: 'click'; x: number; y: number; clickCount: number; modifiers: number; path?: { x: number; y: number }[] };
-
 export interface WindowCalls {
   'window-minimize': Call<void, void>;
   'window-maximize': Call<void, void>;
@@ -65,8 +57,6 @@ export interface WindowCalls {
   'window-set-theme': Call<TitleBarInput | 'light' | 'dark', { ok: boolean }>;
   /** Dialogs of the main process then use the language of the windows. */
   'window:set-language': Call<PromptLanguage, void>;
-  /** Resolves when the page has handled the input. */
-  'window:repeat-input': Call<RepeatedInput, void>;
 }
 
 export interface WindowMessages {

@@ -716,7 +716,6 @@ export const ipcChannelsData = {
     SAVE_OTHERS: 'window:save-others',
     SET_THEME: 'window-set-theme',
     SET_LANGUAGE: 'window:set-language',
-    REPEAT_INPUT: 'window:repeat-input',
     LIBRARY_MINIMIZE: 'library-window-minimize',
     LIBRARY_CLOSE: 'library-window-close',
   },

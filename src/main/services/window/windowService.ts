@@ -195,7 +195,6 @@ function registerWindowChannels(registry: AppChannels, desktop: Desktop, mainWin
     ok: applyTitleBarTheme(desktop.windows.fromPage(event.sender) ?? mainWindow, theme),
   }));
   registry.handle(WINDOW.SET_LANGUAGE, (language) => desktop.application.setLocale(promptLanguage(language)));
-  registry.handle(WINDOW.REPEAT_INPUT, (input, event) => event.sender.repeatInput(input));
   registry.on(WINDOW.LIBRARY_MINIMIZE, (_, event) => desktop.windows.fromPage(event.sender)?.minimize());
   registry.on(WINDOW.LIBRARY_CLOSE, (_, event) => desktop.windows.fromPage(event.sender)?.close());
 }

@@ -131,10 +131,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let isSwapping = false;
   /** True if the user has typed since the text was opened. */
   let hasTyped = false;
-  /** The text that was being edited when a reload began, with the selected characters. */
-  let suspendedText: { id: string | undefined; start: number; end: number } | null = null;
-  /** True if that text is not on the new page. */
-  let isTextLost = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
   canvas.setTargetFindTolerance(CLICK_REACH);
   attachSnapping(canvas, pageSize);
@@ -193,30 +189,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     }
     isSwapping = false;
     view.showPage(next, next.viewKey);
-    resumeTextEditing(own);
     ports.onSelection();
     canvas.requestRenderAll();
-  }
-
-  /** Call it before the page is reloaded. `show` then opens the text again, so that the user can go on typing. */
-  function suspendTextEditing(): void {
-    const active = canvas.getActiveObject();
-    if (!(active instanceof IText) || !active.isEditing) return;
-    suspendedText = { id: active.id, start: active.selectionStart, end: active.selectionEnd };
-    active.exitEditing();
-  }
-
-  function resumeTextEditing(own: readonly FabricObject[]): void {
-    if (!suspendedText) return;
-    const { id, start, end } = suspendedText;
-    suspendedText = null;
-    const text = own.find((object) => object.id === id);
-    isTextLost = !(text instanceof IText && text.editable && !isLocked(text));
-    if (isTextLost || !(text instanceof IText)) return;
-    canvas.setActiveObject(text);
-    text.enterEditing();
-    text.setSelectionStart(Math.min(start, text.text.length));
-    text.setSelectionEnd(Math.min(end, text.text.length));
   }
 
   function applyAccess(object: FabricObject): void {
@@ -557,9 +531,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     selection.set({ hasControls: !isFixedSize, ...(page?.isReadOnly && fixedPlace) });
   }
 
-  canvas.on('mouse:down', () => {
-    isTextLost = false;
-  });
   canvas.on('selection:created', () => {
     limitSelection();
     ports.onSelection();
@@ -631,13 +602,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     commitArrived,
     focusOpenText,
     endTextEditing,
-    suspendTextEditing,
-    isTextSuspended: () => suspendedText !== null,
-    /**
-     * Returns whether a reload has removed the text in which the user was typing. The next letters belong to it, so they
-     * must not choose tools until the user clicks.
-     */
-    isTextLost: () => isTextLost,
     add,
     addArea,
     replace,

@@ -226,7 +226,6 @@ test.each([
   const store = createStore(() => ({ canvasVersion: 1, isChanging: false }));
   const surface = {
     page: () => ({ isReadOnly: false, key: 1 }),
-    isTextLost: () => false,
     selected: () => [{}],
   };
   const whenLoaded = (action: () => void) => action();

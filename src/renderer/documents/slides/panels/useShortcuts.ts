@@ -318,7 +318,7 @@ function runShortcut(workspace: Workspace, event: KeyboardEvent): boolean {
     const step = shiftKey ? 10 : 1;
     editWhenLoaded(() => commands.nudge(x * step, y * step));
   } else {
-    const tool = key.length === 1 && !surface.isTextLost() ? toolForKey(key, shiftKey) : undefined;
+    const tool = key.length === 1 ? toolForKey(key, shiftKey) : undefined;
     if (!tool) return false;
     editWhenLoaded(() => editor.chooseTool(tool));
   }
