@@ -4,6 +4,7 @@
  */
 import { pause } from '../../../shared/async/pause.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import type { UndoEntry } from '../../../shared/board/editing/history.ts';
 import { codeOf } from '../../../shared/errors/codedError.ts';
 import {
   type Layer,
@@ -271,13 +272,14 @@ async function showMissing(
     const receipt = editAutomatically(session, () => showLayers(session, nodeId, next, picture, undo));
     if (!receipt) return null;
     const { board } = session;
-    const step = board.history().undoEntries.findLast(({ mergeKey }) => mergeKey === job.id);
+    const isStep = ({ mergeKey }: UndoEntry) => mergeKey === job.id;
+    const isRecorded = board.history().undoEntries.some(isStep);
     void receipt.savedRemotely.then(engine.release, () => {});
     const { versionLayerId, visibleLayerIds } = next.view;
     const version = { stackId: stack.stackId, versionLayerId, visibleLayerIds, viewAssetId: picture.assetId };
     await requestLayerStack(boardId, { operation: 'addVersion', ...version, boardId, nodeId });
     // After another edit, the undone step can't be redone any more, so only the undo list is reliable.
-    return { isUndone: () => step !== undefined && !board.history().undoEntries.some(({ id }) => id === step.id) };
+    return { isUndone: () => isRecorded && !board.history().undoEntries.some(isStep) };
   }
 }
 

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard, type OpenBoard } from '../../board/store/openBoard.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -177,8 +177,6 @@ test('keeps a failed item with its settings if the next attempt is refused or un
   expect(board.store.getState().content.nodes).not.toContainEqual(failed);
   expect(cancelAddition(board)).toBe(true);
   expect(board.store.getState().content.nodes).toEqual([failed]);
-  expect(resumeAddition(board)).toBe(true);
-  await vi.waitFor(() => expect(board.store.getState().content.nodes).toEqual([expect.not.objectContaining(failed)]));
 });
 
 test('replaces the failed item of a run that its page repeats, but only once the server accepts the new run', async () => {
@@ -251,13 +249,6 @@ test.each([
   expect(cancelAddition(board)).toBe(true);
   expect(nodes()).toEqual(['photo']);
   await vi.waitFor(() => expect(invoke).toHaveBeenCalledWith('job:cancel', { expectedUserId: 'u', jobId }));
-
-  // A canceled job can't continue, so it is started again.
-  expect(resumeAddition(board)).toBe(true);
-  await vi.waitFor(() =>
-    expect(nodes()).toEqual(['photo', cancelled ? expect.not.stringMatching(String(jobId)) : jobId]),
-  );
-  expect(cancelAddition(board)).toBe(true);
   expect(cancelAddition(board)).toBe(false);
 });
 
@@ -272,8 +263,7 @@ test('asks the server to cancel nothing if the run is undone before it was sent'
   withdrawUnsentRun.mockReturnValueOnce(true);
   await startRun({ tool: 'cutOut', settings: {}, assets: {} as BoardAssets, destination });
   expect(cancelAddition(board)).toBe(true);
-  expect(resumeAddition(board)).toBe(true);
-  await vi.waitFor(() => expect(board.store.getState().content.nodes).toHaveLength(1));
+  expect(board.store.getState().content.nodes).toEqual([]);
   expect(invoke).not.toHaveBeenCalled();
 });
 

@@ -46,8 +46,6 @@ export interface AiRun {
   onAccepted?: (() => void) | undefined;
   /** The failed item that this run replaces. It has the only copy of the prompt, so a refusal or undo restores it. */
   failedItem?: BoardNode | undefined;
-  /** True if redo starts the run again. The steps that were undone before must stay. */
-  isRedone?: true;
 }
 
 /** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
@@ -180,8 +178,7 @@ async function startOnBoard(
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   const submission = Promise.withResolvers<void>();
   // The user may return to the board later and undo the last edit there. That must not cancel a run they don't see.
-  if (!place.isUnseen)
-    letUndoCancel(run, { board, edits, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
+  if (!place.isUnseen) letUndoCancel(run, { board, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
   // Wait until the placeholder is saved. Otherwise, the result could not be placed after a crash. If this computer has
   // no space left, only the server can save it.
   const { savedLocally, savedRemotely } = placed.receipt;
@@ -247,8 +244,6 @@ type Retried = Pick<AiRun, 'failedItem' | 'source'>;
 
 interface PlacedRun {
   board: OpenBoard;
-  /** Add the placeholder to the board. */
-  edits: readonly BoardEdit[];
   nodeId: string;
   jobId: string;
   submitted: Promise<void>;
@@ -256,33 +251,16 @@ interface PlacedRun {
 
 /** Otherwise, undo would revert the edit before the run, and the user would still get and pay for the picture. */
 function letUndoCancel(run: AiRun, placed: PlacedRun): void {
-  const { board, edits, nodeId, jobId, submitted } = placed;
-  const { failedItem } = run;
-  let isCanceled = Promise.resolve(false);
-  const addition = startAddition(board, {
+  const { board, nodeId, jobId, submitted } = placed;
+  startAddition(board, {
     // The result has the same key.
     merge: jobId,
-    keepsRedo: run.isRedone,
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
       removePlaceholder(board, nodeId, run);
-      if (withdrawUnsentRun(jobId)) {
-        aiJobs.noteDiscarded(jobId);
-        isCanceled = Promise.resolve(true);
-      } else {
-        // Without a job, the run was not submitted or was refused.
-        isCanceled = submitted.then(() => !aiJobs.get(jobId) || cancelJob(jobId, 'activity:undoneTooLate'));
-      }
-      addition.finish();
-    },
-    async onRedo() {
-      const mustStart = await isCanceled;
-      // The user may have repeated the failed item since. A second run would be paid for too.
-      if (failedItem && !board.store.getState().content.nodes.some(({ id }) => id === failedItem.id)) return;
-      if (failedItem) board.edit([{ type: 'nodes.remove', ids: [failedItem.id] }], 'none');
-      const redone = { ...run, isRedone: true } as const;
-      if (mustStart) await start(redone);
-      else if (board.edit(edits, 'none').ok) letUndoCancel(redone, placed);
+      if (withdrawUnsentRun(jobId)) aiJobs.noteDiscarded(jobId);
+      // Without a job, the run was not submitted or was refused.
+      else void submitted.then(() => aiJobs.get(jobId) && cancelJob(jobId, 'activity:undoneTooLate'));
     },
   });
 }

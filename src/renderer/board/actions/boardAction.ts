@@ -4,7 +4,7 @@ import type { TextKey } from '../../locales/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectedItems } from '../canvas/selection.ts';
-import { canCancelAddition, canResumeAddition } from '../clipboard/pendingAdditions.ts';
+import { canCancelAddition } from '../clipboard/pendingAdditions.ts';
 
 export interface ActionContext {
   canvas: BoardCanvasCore;
@@ -69,7 +69,7 @@ export function actionContextOf(canvas: BoardCanvasCore): ActionContext {
     locked: items.length > 0 && items.every(({ node }) => isLocked(node)),
     editable,
     canUndo: canUndo || canCancelAddition(canvas.board),
-    canRedo: canRedo || canResumeAddition(canvas.board),
+    canRedo,
   };
 }
 

@@ -36,7 +36,7 @@ import type { AlignEdge } from '../../../shared/board/geometry/arranging.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
-import { cancelAddition, resumeAddition } from '../clipboard/pendingAdditions.ts';
+import { cancelAddition } from '../clipboard/pendingAdditions.ts';
 import { addFrameAroundContent } from '../frames/frameForExport.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
@@ -113,7 +113,7 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     label: 'common:actions.redo',
     shortcut: ['Mod+Shift+Z', 'Mod+Y'],
     enabled: ({ editable, canRedo }) => editable && canRedo,
-    run: ({ canvas }) => void (resumeAddition(canvas.board) || canvas.board.redo(changesCanvas)),
+    run: ({ canvas }) => void canvas.board.redo(changesCanvas),
   },
   {
     id: 'write',

@@ -44,7 +44,6 @@ export function addDocuments(
   at: Point,
   options: CardOptions = {},
 ): void {
-  canvas.board.clearRedo();
   const accepted = files.filter(({ name }) => isDocumentForBoard(canvas.board.boardId, name));
   if (accepted.length < files.length) {
     showBoardNotice('canvas:boardDocument.notForTeams', { type: 'warning', duration: 0 });
@@ -55,7 +54,7 @@ export function addDocuments(
 
 /**
  * Starts the uploads. Undo cancels them as long as they are not finished. Offline, they can wait for hours: then undo must
- * not delete them on its way back to older edits, because redo can return them only until the next edit.
+ * not delete them on its way back to older edits.
  */
 export function bringDocuments(
   canvas: BoardCanvasCore,
@@ -66,8 +65,6 @@ export function bringDocuments(
   const { documents } = canvas.assets;
   if (!documents) return 0;
   const { arriving } = documents;
-  const latestUndone = () => canvas.board.history().redoEntries.at(-1);
-  const undone = latestUndone();
   const before = new Set(arriving.getState().map(({ id }) => id));
   const notSent = documents.bring(files, positionOf ?? findFilePlaces(canvas, files, about).positionOf, {
     placeOf,
@@ -76,19 +73,13 @@ export function bringDocuments(
   // The user now looks at the new files, so Delete must not remove what was selected before.
   if (files.length > notSent) canvas.selectAdded({ nodes: [] });
   const ids = new Set(arriving.getState().map(({ id }) => id)).difference(before);
-  const unfinished = () =>
-    arriving.getState().filter(({ id, state }) => ids.has(id) && (state === 'uploading' || latestUndone() === undone));
-  let canceled: readonly File[] = [];
-  const addition = startAddition(canvas.board, {
+  const uploading = () => arriving.getState().filter(({ id, state }) => ids.has(id) && state === 'uploading');
+  startAddition(canvas.board, {
     merge,
-    // Files of the library are read first, and the user may have undone other edits since.
-    keepsRedo: true,
-    isPending: () => unfinished().length > 0,
+    isPending: () => uploading().length > 0,
     onCancel() {
-      canceled = unfinished().flatMap(({ id }) => documents.giveUp(id) ?? []);
-      addition.finish();
+      for (const { id } of uploading()) documents.giveUp(id);
     },
-    onRedo: () => void (canceled.length > 0 && bringDocuments(canvas, canceled, about, { placeOf, merge })),
   });
   return notSent;
 }

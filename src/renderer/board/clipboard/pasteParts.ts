@@ -47,7 +47,7 @@ async function pasteTextsAndTables(
   at: Point,
 ): Promise<{ addingImages: Promise<void> | null }> {
   const reading = readFullImages(html);
-  const addition = startAddition(canvas.board, { onRedo: () => void reading.then(addImages) });
+  const addition = startAddition(canvas.board);
   const parts = await measureParts(canvas, html, copied);
   const nodes = parts.flatMap(({ node }) => node ?? []);
   const nodeIds = nodes.map(({ id }) => id);

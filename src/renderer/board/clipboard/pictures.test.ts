@@ -7,7 +7,6 @@ import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import { selectAll } from '../actions/selectionEdits.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
-import { readStoredFile } from '../assets/readStoredFile.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { coreFeature } from '../coreFeature.ts';
@@ -105,34 +104,18 @@ test('lets the user redo an edit that was undone while a dropped image was being
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
 });
 
-test('redoes nothing that was undone before files were dropped', async () => {
-  const { canvas, types, undo, redo } = openBoard();
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-  undo();
-  await addFiles(canvas, [new File(['image'], 'oak.png', { type: 'image/png' })], { x: 0, y: 0 });
-  redo();
-  expect(types()).toEqual(['referenceNode']);
-});
-
 test.each([
   ['an image', '<img src="https://a.example/oak.png">', ['referenceNode']],
   ['an image with its text', '<p>Oak</p><img src="https://a.example/oak.png">', ['textNode', 'referenceNode']],
-])(
-  'adds %s from a website as one undo step, and redoes nothing that was undone before',
-  async (_case, html, expected) => {
-    const { canvas, types, undo, redo } = openBoard();
-    canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
-    canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-    undo();
-    const stop = dropHtml(canvas, html);
-    await vi.waitFor(() => expect(types()).toEqual(expected));
-    redo();
-    expect(types()).toEqual(expected);
-    undo();
-    expect(types()).toEqual([]);
-    stop();
-  },
-);
+])('adds %s from a website as one undo step', async (_case, html, expected) => {
+  const { canvas, types, undo } = openBoard();
+  canvas.assets.fetchImage = async () => new Blob(['image'], { type: 'image/png' });
+  const stop = dropHtml(canvas, html);
+  await vi.waitFor(() => expect(types()).toEqual(expected));
+  undo();
+  expect(types()).toEqual([]);
+  stop();
+});
 
 test('leaves out a missing image also if the user has cut something else before', async () => {
   vi.stubGlobal('tarvexbrdBridge', {
@@ -263,31 +246,6 @@ test('undoes a dropped image that is still being saved instead of the edit befor
   expect(types().sort()).toEqual(['referenceNode', 'stickerNode']);
 });
 
-test('adds all images after an undone import is redone, also those that were not saved yet', async () => {
-  const { canvas, types, dropImage, undo, redo } = openBoard(() => undo());
-  await dropImage(20);
-  expect(types()).toEqual([]);
-  redo();
-  await vi.waitFor(() => expect(types()).toHaveLength(20));
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-  redo();
-  expect(types()).toHaveLength(21);
-});
-
-test('adds images that were not saved yet if an older edit was undone and redone, too', async () => {
-  const { canvas, types, dropImage, undo, redo } = openBoard();
-  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-  const added = dropImage();
-  undo();
-  undo();
-  await added;
-  expect(types()).toEqual([]);
-  redo();
-  expect(types()).toEqual(['stickerNode']);
-  redo();
-  await vi.waitFor(() => expect(types().sort()).toEqual(['referenceNode', 'stickerNode']));
-});
-
 test('cancels the newest of several additions first, even if an older one arrives before it', () => {
   const { canvas, types, undo } = openBoard();
   const older = startAddition(canvas.board);
@@ -310,21 +268,16 @@ test('keeps a document that waits for a connection while newer edits and those b
     giveUp: () => arriving.setState([], true),
   };
   Object.assign(canvas.assets, { documents });
-  const bring = () => bringDocuments(canvas, [], { x: 0, y: 0 });
   canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
-  bring();
+  bringDocuments(canvas, [], { x: 0, y: 0 });
   canvas.edit([{ type: 'nodes.add', nodes: [{ ...note, id: 'newer' }] }]);
   undo();
   undo();
   expect([types(), arriving.getState().length]).toEqual([[], 1]);
-  arriving.setState([], true);
-  bring();
-  undo();
-  expect(arriving.getState()).toEqual([]);
 });
 
-test('undoes and redoes images and documents that were dropped together in one step', async () => {
-  const { canvas, types, undo, redo } = openBoard();
+test('undoes images and documents that were dropped together in one step', async () => {
+  const { canvas, types, undo } = openBoard();
   const arriving = createStore<readonly object[]>(() => []);
   const [plan, drawing] = ['plan.pdf', 'drawing.dwg'].map((name) => new File([name], name));
   const documents: Pick<BoardDocuments, 'bring' | 'giveUp'> = {
@@ -344,8 +297,6 @@ test('undoes and redoes images and documents that were dropped together in one s
   await addFiles(canvas, [plan!, drawing!, new File(['image'], 'oak.png', { type: 'image/png' })], { x: 0, y: 0 });
   undo();
   expect([types(), arriving.getState()]).toEqual([[], []]);
-  redo();
-  expect([types(), arriving.getState().length]).toEqual([['stickerNode', 'referenceNode'], 1]);
 });
 
 test('deselects other items when a document is added, because Delete would remove them', () => {
@@ -377,23 +328,6 @@ test('pastes texts and photos of a page below each other in their order, as one 
   expect(content()).toEqual([]);
   redo();
   expect(content()).toEqual(pasted);
-  stop();
-});
-
-test.each(['before', 'after'])('redoes a paste that was undone %s its photos were read', async (time) => {
-  const { canvas, types, undo, redo } = openBoard();
-  const stored = Promise.withResolvers<Blob>();
-  vi.mocked(readStoredFile).mockReturnValue(stored.promise);
-  const photo = `<img data-asset-id="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
-  const stop = dropHtml(canvas, `<p>Living room</p>${photo}`);
-  await vi.waitFor(() => expect(types()).toEqual(['textNode']));
-  undo();
-  expect(types()).toEqual([]);
-  if (time === 'before') redo();
-  stored.resolve(new Blob(['image'], { type: 'image/png' }));
-  await new Promise((resolve) => setTimeout(resolve));
-  if (time === 'after') redo();
-  await vi.waitFor(() => expect(types()).toEqual(['textNode', 'referenceNode']));
   stop();
 });
 

@@ -45,8 +45,6 @@ export interface PictureImport {
   below?: number | undefined;
   /** For images that are a part of a larger addition. */
   merge?: string | undefined;
-  /** See `startAddition`. */
-  keepsRedo?: boolean | undefined;
   /** Keeps the view and the selection, because the user is working on something else. */
   isInBackground?: boolean;
 }
@@ -59,8 +57,6 @@ interface Import {
   arrived: string[];
   /** An error code for each image that failed. */
   failures: string[];
-  /** The files that were not saved yet. */
-  left: Set<Blob>;
   isInBackground: boolean;
   column: PastedColumn | undefined;
 }
@@ -73,21 +69,12 @@ export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { below, column, merge, keepsRedo, isInBackground = false }: PictureImport = {},
+  { below, column, merge, isInBackground = false }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
-  const left = new Set(files);
   const selectedBefore = canvas.selectedIds();
-  const addition = startAddition(canvas.board, {
-    merge,
-    keepsRedo,
-    onCancel: () => hidePreviews(canvas, ids),
-    onRedo() {
-      const { merge } = addition;
-      if (left.size) void addPictures(canvas, [...left], at, { below, column, merge, isInBackground, keepsRedo: true });
-    },
-  });
-  const current: Import = { addition, ids, arrived: [], failures: [], left, isInBackground, column };
+  const addition = startAddition(canvas.board, { merge, onCancel: () => hidePreviews(canvas, ids) });
+  const current: Import = { addition, ids, arrived: [], failures: [], isInBackground, column };
   await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
@@ -121,7 +108,7 @@ async function importPictures(
 }
 
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
-  const { addition, ids, arrived, failures, left } = current;
+  const { addition, ids, arrived, failures } = current;
   ids.push(...placed.map(({ item }) => item.id));
   if (!current.isInBackground && !current.column) bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
@@ -137,7 +124,6 @@ async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImag
       // Saved images that were never on the board count as interrupted, and would return when it is opened again.
       if (result.ok && addition.isCanceled()) addition.undoLatePart();
     }
-    for (const { file } of together) left.delete(file);
     hidePreviews(
       canvas,
       together.map(({ item }) => item.id),
@@ -282,5 +268,5 @@ export async function commitClipboardImage(
   at: Point,
   { merge }: Pick<PictureImport, 'merge'> = {},
 ): Promise<boolean> {
-  return blob !== null && type !== '' && addPictures(canvas, [blob], at, { merge, keepsRedo: true });
+  return blob !== null && type !== '' && addPictures(canvas, [blob], at, { merge });
 }

@@ -47,7 +47,6 @@ export async function putPageOnBoard(
   canvas: BoardCanvasCore,
   { node, pages, number, addition }: PageOfDocument,
 ): Promise<void> {
-  if (!addition) canvas.board.clearRedo();
   try {
     const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
     const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
@@ -56,7 +55,7 @@ export async function putPageOnBoard(
     // Show where the pages are. After that, a user who has closed the viewer works on something else.
     const isInBackground = addition !== undefined && number > 1 && documentViewer.getState().open?.node.id !== node.id;
     const file = new File([picture], name, { type: 'image/png' });
-    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground, keepsRedo: true });
+    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground });
   } catch (error) {
     console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
     showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });

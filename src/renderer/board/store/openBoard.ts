@@ -122,14 +122,6 @@ export function createOpenBoard({ boardId, backEnd, readOnly = false, account = 
     /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
     undo: (isMeant?: EntryFilter) => travel(() => backEnd.undo(isMeant)),
     redo: (isMeant?: EntryFilter) => travel(() => backEnd.redo(isMeant)),
-    /**
-     * Call it when the user starts an addition that arrives later. Its steps keep what was undone in the meantime, but redo
-     * must not bring back what was undone before.
-     */
-    clearRedo(): void {
-      backEnd.history.clearRedo();
-      refresh();
-    },
     /** Replaces the back end without closing the board. The new one continues the undo history. */
     setBackEnd(next: BoardBackEnd): void {
       release();

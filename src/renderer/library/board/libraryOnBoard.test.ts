@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createMemoryAssets } from '../../board/assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../../board/canvas/canvas.ts';
-import { cancelAddition, resumeAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { putMedia } from './libraryMedia.ts';
@@ -35,14 +35,12 @@ function showNewBoard() {
   return board;
 }
 
-test('undo cancels a video, too, while the photos that were added with it are being saved, and redo adds it', async () => {
-  const board = showNewBoard();
+test('undo cancels a video, too, while the photos that were added with it are being saved', async () => {
+  showNewBoard();
   const video = { assetId: 'tour', name: 'Tour', fileExt: '.mp4' } as never;
   const added = [new File(['photo'], 'sofa.png'), video].map((item) => shownBoard()?.putDown(item));
   expect(await Promise.all(added)).toEqual([null, null]);
   expect(putMedia).not.toHaveBeenCalled();
-  expect(resumeAddition(board)).toBe(true);
-  await vi.waitFor(() => expect(putMedia).toHaveBeenCalledOnce());
 });
 
 test('adds online items that were selected together side by side, as one undo step', async () => {
@@ -57,7 +55,7 @@ test('adds online items that were selected together side by side, as one undo st
   expect(new Set(drops.map(({ addition }) => addition)).size).toBe(1);
 });
 
-test('redo copies the online items that had not arrived before undo', async () => {
+test('undo cancels the online items that have not arrived yet', async () => {
   const board = showNewBoard();
   vi.mocked(copyOnlineItem).mockClear();
   vi.mocked(copyOnlineItem).mockImplementation(async (id) => {
@@ -68,16 +66,4 @@ test('redo copies the online items that had not arrived before undo', async () =
   const copied = () => vi.mocked(copyOnlineItem).mock.calls.map(([id]) => id);
   await Promise.all(['oak', 'teak', 'ash'].map((id) => shownBoard()?.copyOnlineItem(id)));
   expect(copied()).toEqual(['oak', 'teak']);
-  vi.mocked(copyOnlineItem).mockImplementation(async () => null);
-  expect(resumeAddition(board)).toBe(true);
-  await vi.waitFor(() => expect(copied()).toEqual(['oak', 'teak', 'teak', 'ash']));
-});
-
-test('redoes nothing that was undone before an item was added', async () => {
-  const board = showNewBoard();
-  board.edit([{ type: 'nodes.add', nodes: [{ id: 'a', type: 'stickerNode', position: { x: 0, y: 0 }, data: {} }] }]);
-  board.undo();
-  expect(board.store.getState().canRedo).toBe(true);
-  await shownBoard()?.copyOnlineItem('oak');
-  expect(board.store.getState().canRedo).toBe(false);
 });

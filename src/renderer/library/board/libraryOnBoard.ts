@@ -33,8 +33,6 @@ interface Arrival<Item> {
   start: (adding: { refusal: Promise<Refusal> }) => void;
 }
 
-type AdditionStart = Pick<AdditionOptions, 'merge' | 'keepsRedo'>;
-
 const GATHERING = { delayMs: 80, maxWaitMs: 1_000 };
 
 /** Makes the open board receive items from the library. */
@@ -149,29 +147,15 @@ async function copyToPlaces(
   canvas: BoardCanvasCore,
   board: ShownBoard,
   items: readonly { id: string; at: Point }[],
-  { keepsRedo }: AdditionStart = {},
 ): Promise<Refusal[]> {
-  const left = new Set(items);
-  const copyLeft = () => void (left.size > 0 && copyToPlaces(canvas, board, [...left], { keepsRedo: true }));
-  const addition = startAddition(canvas.board, { keepsRedo, onRedo: copyLeft });
+  const addition = startAddition(canvas.board);
   const refusals: Refusal[] = [];
   await finishOnBoard(canvas, async () => {
     for (const item of items) {
       if (addition.isCanceled()) break;
-      const target: ShownBoard = {
-        ...board,
-        putDown(...arrived) {
-          // From here on, `put` continues the addition after a redo. We would add the item twice.
-          left.delete(item);
-          return board.putDown(...arrived);
-        },
-      };
-      refusals.push(await copyOnlineItem(item.id, target, { at: item.at, addition }));
-      if (!addition.isCanceled()) left.delete(item);
+      refusals.push(await copyOnlineItem(item.id, board, { at: item.at, addition }));
     }
   });
-  // If redo continues the addition just before this, the loop has already stopped.
-  if (!addition.isCanceled()) copyLeft();
   addition.finish();
   return addition.isCanceled() ? [] : refusals;
 }
@@ -181,26 +165,17 @@ async function put(
   canvas: BoardCanvasCore,
   items: readonly Arriving[],
   at: Point,
-  { merge, keepsRedo }: AdditionStart = {},
+  { merge }: Pick<AdditionOptions, 'merge'> = {},
 ): Promise<Refusal[]> {
-  const left = new Set(items);
-  const putLeft = () => void (left.size > 0 && put(canvas, [...left], at, { keepsRedo: true }));
-  const addition = startAddition(canvas.board, { merge, keepsRedo, onRedo: putLeft });
-  try {
-    const refusals = await putParts(canvas, items, at, { addition, left });
-    // If redo continues the addition while one item is still arriving, others may have stopped already.
-    if (!addition.isCanceled()) putLeft();
-    return refusals;
-  } finally {
-    addition.finish();
-  }
+  const addition = startAddition(canvas.board, { merge });
+  return putParts(canvas, items, at, addition).finally(addition.finish);
 }
 
 async function putParts(
   canvas: BoardCanvasCore,
   items: readonly Arriving[],
   at: Point,
-  { addition, left }: { addition: PendingAddition; left: Set<Arriving> },
+  addition: PendingAddition,
 ): Promise<Refusal[]> {
   const isDocument = ({ name }: File) => documentKindOf(name) !== null;
   const isAccepted = ({ name }: File) => isDocumentForBoard(canvas.board.boardId, name);
@@ -210,8 +185,6 @@ async function putParts(
     const read = await Promise.all(items.map(async (item) => (isMedia(item) ? null : readFile(item))));
     const files = new Map(read.filter((entry) => entry !== null));
     if (addition.isCanceled()) return { read, files, placing: null };
-    // Redo continues the import of files by itself.
-    for (const item of items) if (!isMedia(item)) left.delete(item);
     const [documents, pictures] = [
       [...files.keys()].filter((file) => isDocument(file) && isAccepted(file)),
       [...files.keys()].filter((file) => !isDocument(file)),
@@ -229,11 +202,7 @@ async function putParts(
   const places = placesOfMedia(items.filter(isMedia).length, { at, files: files.size }).values();
   return Promise.all(
     items.map(async (item, index) => {
-      if (isMedia(item)) {
-        const refusal = await putMedia(canvas, item, { at: places.next().value ?? at, addition });
-        if (!addition.isCanceled()) left.delete(item);
-        return refusal;
-      }
+      if (isMedia(item)) return putMedia(canvas, item, { at: places.next().value ?? at, addition });
       const entry = read[index];
       if (!entry) return 'library_file_missing';
       if (!isAccepted(entry[0])) return 'team_document_import_type_invalid';

@@ -6,8 +6,6 @@ import type { ChangePath } from './changes.ts';
 import { type BoardStep, describeStep, joinSteps, revertStep, withLaterChange } from './steps.ts';
 
 export interface UndoEntry {
-  /** Stays the same when the step is undone and redone. */
-  id: symbol;
   /** What the step has changed. */
   paths: readonly ChangePath[];
   /** True if a part couldn't be undone because somebody else had changed it. */
@@ -57,7 +55,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
     const next = step.length ? reverted : content;
     write(next);
     from.splice(index, 1);
-    if (step.length) to.push({ id: entry.id, paths: entry.paths, conflicted: skipped.length > 0, step });
+    if (step.length) to.push({ paths: entry.paths, conflicted: skipped.length > 0, step });
     return { content: next, skipped };
   }
 
@@ -76,7 +74,7 @@ export function createBoardHistory({ limit = 200 } = {}) {
       const joined = last && merge !== undefined && last.mergeKey === merge ? joinSteps(last.step, step) : null;
       if (!keepsRedo) redoEntries.length = 0;
       if (joined) undoEntries.pop();
-      const entry = { id: Symbol('step'), paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
+      const entry = { paths: paths ?? pathsOf(step), conflicted: false, mergeKey: merge };
       if (joined?.length !== 0) undoEntries.push({ ...entry, step: joined ?? step });
       if (undoEntries.length > limit) undoEntries.shift();
     },
@@ -96,9 +94,6 @@ export function createBoardHistory({ limit = 200 } = {}) {
     /** Reverts the latest step, or the latest one for which `isMeant` returns true. */
     undo: (...given: Move): HistoryMove | null => move(undoEntries, redoEntries, ...given),
     redo: (...given: Move): HistoryMove | null => move(redoEntries, undoEntries, ...given),
-    clearRedo(): void {
-      redoEntries.length = 0;
-    },
     destroy(): void {
       undoEntries.length = 0;
       redoEntries.length = 0;

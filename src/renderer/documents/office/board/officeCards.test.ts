@@ -2,7 +2,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createMemoryAssets } from '../../../board/assets/memoryAssets.ts';
 import { createCanvas } from '../../../board/canvas/canvas.ts';
-import { cancelAddition, resumeAddition } from '../../../board/clipboard/pendingAdditions.ts';
+import { cancelAddition } from '../../../board/clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../../board/store/openBoard.ts';
 import { boardSessions, windowClose } from '../../../platform/closing/index.ts';
@@ -42,7 +42,7 @@ it('saves the card of a file whose upload ends while the window is closing', asy
   expect(savedNodes).toMatchObject([{ data: { title: 'Offer' } }]);
 });
 
-it('cancels files that are still being uploaded when the user presses undo, and continues after redo', async () => {
+it('cancels files that are still being uploaded when the user presses undo', async () => {
   const uploads: { name: string; finish: () => void }[] = [];
   const removed: string[] = [];
   const invoke = (channel: string, { name, fileId }: { name: string; fileId: string }) => {
@@ -70,9 +70,4 @@ it('cancels files that are still being uploaded when the user presses undo, and 
   await finish(2);
   await adding;
   expect([titles(), uploads.length, removed]).toEqual([[], 2, [`office_${'1'.repeat(24)}`]]);
-  expect(resumeAddition(board)).toBe(true);
-  await finish(3);
-  await finish(4);
-  await vi.waitFor(() => expect(titles()).toEqual(['Offer', 'Plan', 'Bill']));
-  expect(uploads.map(({ name }) => name)).toEqual(['Offer', 'Plan', 'Plan', 'Bill']);
 });

@@ -10,7 +10,7 @@ import { isOfficeFileId, isOfficeFileKind, type OfficeFileKind } from '../../../
 import { textOf } from '../../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../../../board/canvas/canvas.ts';
 import { findFilePlaces } from '../../../board/clipboard/filePlaces.ts';
-import { type AdditionOptions, startAddition } from '../../../board/clipboard/pendingAdditions.ts';
+import { startAddition } from '../../../board/clipboard/pendingAdditions.ts';
 import type { CardOptions } from '../../../board/features.ts';
 import { takenAreas } from '../../../board/gestures/freePlace.ts';
 import { editEvenIfClosing } from '../../../board/store/editEvenIfClosing.ts';
@@ -39,47 +39,27 @@ export async function addOfficeFiles(
   canvas: BoardCanvasCore,
   files: readonly File[],
   at: Point,
-  {
-    merge,
-    keepsRedo,
-    positionOf = findFilePlaces(canvas, files, at).positionOf,
-  }: CardOptions & Pick<AdditionOptions, 'keepsRedo'> = {},
+  { merge, positionOf = findFilePlaces(canvas, files, at).positionOf }: CardOptions = {},
 ): Promise<void> {
   const { board } = canvas;
-  const left = new Set(files);
   let notice = '';
-  const addition = startAddition(board, {
-    merge,
-    keepsRedo,
-    onCancel: () => dismissToast(notice),
-    onRedo() {
-      const { merge } = addition;
-      if (left.size) void addOfficeFiles(canvas, [...left], at, { merge, keepsRedo: true, positionOf });
-    },
-  });
+  const addition = startAddition(board, { merge, onCancel: () => dismissToast(notice) });
   const selectedBefore = canvas.selectedIds();
   const select: BoardCanvasCore['select'] = (selection) => canvas.selectAdded(selection, selectedBefore);
   const onAdded = (file: CardOfficeFile, index: number) => {
     const added = files[index];
     if (!added) return;
     if (addition.isCanceled()) {
-      // Redo must upload the file again.
-      addition.finish();
       void removeOfficeFile(board.boardId, file, { isConfirmed: true });
       return;
     }
-    left.delete(added);
     // The place may have been taken during the upload.
     const wanted = { ...positionOf(added), ...BOARD_NODE_KINDS.officeFileNode.size };
     const { x, y } = nearestFreePlace(wanted, takenAreas(canvas), GAP);
     const place = { position: { x, y }, undo: addition.undo };
     placeUploaded(canvas, file, () => officeCards.place(canvas, file, at, { ...place, select }));
   };
-  const isWanted = () => {
-    // Redo must start a new import, because this one ends here.
-    if (addition.isCanceled()) addition.finish();
-    return !addition.isCanceled();
-  };
+  const isWanted = () => !addition.isCanceled();
   const onNotice = (shown: string) => {
     notice = shown;
   };
