@@ -21,7 +21,7 @@ import { removeDraftsOfDeletedAccount } from '../platform/drafts/drafts.ts';
 import { loadOnDemand } from '../platform/pages/loadOnDemand.tsx';
 import { loadWhileIdle } from '../platform/pages/loadWhileIdle.ts';
 import { usePlace } from '../platform/pages/navigation.ts';
-import { PageView, preloadPage } from '../platform/pages/PageView.tsx';
+import { PageView } from '../platform/pages/PageView.tsx';
 import { outerPageOf, registerPages } from '../platform/pages/pageRegistry.ts';
 import { onAccountCleanup } from '../platform/session/accountCleanup.ts';
 import { clearStorageOfDeletedAccount } from '../platform/session/accountStorage.ts';
@@ -37,7 +37,7 @@ import { TopBar } from './frame/TopBar.tsx';
 import { useBrokenPage } from './frame/useBrokenPage.ts';
 import { useUnusedFiles } from './frame/useUnusedFiles.ts';
 import styles from './MainWindow.module.css';
-import { afterTypeface, PAGES } from './pages/pages.ts';
+import { afterTypeface, EDITORS, PAGES } from './pages/pages.ts';
 import { SignInAgain } from './signIn/SignInScreen.tsx';
 import { signOut } from './signIn/signOut.ts';
 
@@ -49,12 +49,11 @@ onAccountCleanup(clearStorageOfDeletedAccount);
 const TOOLS = [...AI_TOOLS, ...IMAGE_EDITOR_TOOLS];
 registerAiTools(TOOLS);
 registerPages(afterTypeface({ ...PAGES, ...toolPages(TOOLS) }));
-const EDITORS = ['board', 'pages', 'slides', 'sheets'];
 
 /** The window of a signed-in account. It stays mounted while the user has to sign in again, so that no work is lost. */
 export function AccountWindow({ user, locked }: { user: SessionUser; locked: boolean }) {
   const closing = useStore(windowClose.store, (store) => store.closing);
-  useEffect(() => loadWhileIdle(EDITORS.map((route) => () => preloadPage(route))), []);
+  useEffect(() => loadWhileIdle(EDITORS), []);
   const isPhone = useIsPhone();
   useBrokenPage();
   useAccountProjects();

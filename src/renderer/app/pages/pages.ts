@@ -20,6 +20,14 @@ import type { PageEntry, PageRoute } from '../../platform/pages/pageRegistry.ts'
 import { markStartup } from '../../platform/session/startupReport.ts';
 import { loadWholeTypeface } from '../../ui/typeface.ts';
 
+/** The largest parts of the program. The window loads them before they are opened. */
+export const EDITORS = [
+  () => import('../board/BoardPage.tsx'),
+  () => import('../../documents/pages/editor/PageEditor.tsx'),
+  () => import('../../documents/slides/SlidesPage.tsx'),
+  () => import('../../documents/sheets/editor/SheetEditor.tsx'),
+];
+
 export const PAGES: Readonly<Record<PageRoute, PageEntry>> = {
   home: { title: 'common:pages.home', icon: House, load: () => import('../../home/HomePage.tsx') },
   project: {

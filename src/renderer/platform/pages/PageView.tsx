@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { type ComponentType, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Message } from '../../ui/index.ts';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
@@ -12,12 +12,7 @@ export interface PageViewProps extends PageProps {
   route: string;
 }
 
-const loaded = new Map<string, ReturnType<typeof loadOnDemand<PageProps>>>();
-
-/** Loads the page of a route before it is opened. */
-export async function preloadPage(route: string): Promise<void> {
-  await pageComponent(route)?.preload();
-}
+const loaded = new Map<string, ComponentType<PageProps>>();
 
 /** Loads the page of a route on demand and shows it. */
 export function PageView({ route, ...props }: PageViewProps) {
@@ -41,7 +36,7 @@ export function PageView({ route, ...props }: PageViewProps) {
   );
 }
 
-function pageComponent(route: string) {
+function pageComponent(route: string): ComponentType<PageProps> | undefined {
   const page = pageAt(route);
   if (!page) return undefined;
   const known = loaded.get(route);
