@@ -1,7 +1,8 @@
 /**
- * Validates the answers of the gallery server. An invalid answer is rejected as a whole, and unknown fields are
- * removed.
+ * Validates the answers of the gallery server. An invalid answer is rejected as a whole, an invalid entry of a list is left
+ * out, and unknown fields are removed.
  */
+
 import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
@@ -22,6 +23,7 @@ import {
   type GallerySubmissionResult,
 } from '../../../shared/gallery/gallery.ts';
 import { wholeNumber } from '../../../shared/records/shapes.ts';
+import { listOfValid } from '../../../shared/records/validEntries.ts';
 import { galleryShapes, normalizeMediaPath } from './galleryRequests.ts';
 
 const LABEL_MAX_CODE_POINTS = 80;
@@ -137,7 +139,7 @@ const publicItem = z
   });
 
 const pageOf = <Item extends z.ZodType>(item: Item) =>
-  z.object({ items: z.array(item).max(GALLERY_PAGE_LIMIT_MAX), nextCursor: orNull(galleryShapes.cursor) });
+  z.object({ items: listOfValid(item, GALLERY_PAGE_LIMIT_MAX), nextCursor: orNull(galleryShapes.cursor) });
 const ownList = pageOf(ownerSubmission);
 const publicList = pageOf(publicItem);
 const publicDetail = z.object({ item: publicItem });

@@ -20,7 +20,9 @@ import {
 } from '../../../../shared/history/teamHistoryRecords.ts';
 import type { ProjectId, WorkspaceId } from '../../../../shared/ids.ts';
 import { readExact, readReceipt } from '../../../../shared/records/exactRecord.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid, anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { organizationId, teamBoardId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
 import {
   normalizeTeamTileRecipe,
@@ -127,16 +129,16 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       nextCursor,
       ...receipt
     } = readReceipt(pageReceipt, answer, asked, createInvalidReceiptError);
-    const items = listed.map(normalizeItem);
-    const last = items.at(-1);
+    const items = validEntries(listed, normalizeItem);
+    const last = recordOf(listed.at(-1));
     const isNextPage =
-      items.length === limit && last?.createdAt === nextCursor?.createdAt && last?.historyId === nextCursor?.historyId;
-    if (items.length > limit || (nextCursor && !isNextPage)) throw createInvalidReceiptError();
+      listed.length === limit && last.createdAt === nextCursor?.createdAt && last.historyId === nextCursor?.historyId;
+    if (listed.length > limit || (nextCursor && !isNextPage)) throw createInvalidReceiptError();
     requireOrganization(items, asked.organizationId);
     return Object.freeze({ ...receipt, items: Object.freeze(items), nextCursor });
   }
 
-  /** The results are in the order of the ids. */
+  /** The results are in the order of the ids. Invalid entries are missing. */
   async function readOrganizationHistoryDetails(request: {
     organizationId: string;
     historyIds: readonly string[];
@@ -147,9 +149,11 @@ export function createTeamHistoryRepository(authenticatedClient: BoardDataClient
       history_ids: [...historyIds],
     });
     const receipt = readReceipt(detailsReceipt, answer, asked, createInvalidReceiptError);
-    const items = receipt.items.map(normalizeListedDetailItem);
-    const isComplete = items.length === historyIds.length && items.every((item, n) => item.historyId === historyIds[n]);
+    const isComplete =
+      receipt.items.length === historyIds.length &&
+      receipt.items.every((item, n) => recordOf(item).historyId === historyIds[n]);
     if (!isComplete) throw createInvalidReceiptError();
+    const items = validEntries(receipt.items, normalizeListedDetailItem);
     requireOrganization(items, asked.organizationId);
     return Object.freeze({ ...receipt, items: Object.freeze(items) });
   }

@@ -3,7 +3,7 @@
  * permissions; this module only validates the rows. Unknown columns of newer servers are ignored.
  */
 
-import { z } from 'zod';
+import type { z } from 'zod';
 import type { BoardDataClient } from '../../../../shared/board/saving/boardDataClient.ts';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
@@ -12,6 +12,7 @@ import type { ProjectId } from '../../../../shared/ids.ts';
 import { isDateKey } from '../../../../shared/records/dateKeys.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
+import { listOfValid } from '../../../../shared/records/validEntries.ts';
 import { distinctTexts } from '../remote/remoteRows.ts';
 import { listSummaryRow, reviewCountRow, upcomingPlanningRow } from './homeReceipts.ts';
 
@@ -85,7 +86,7 @@ export async function readBoardListSummaries(
   });
 }
 
-/** Sends one request for every 200 boards, one after another. An invalid row makes the whole read fail. */
+/** Sends one request for every 200 boards, one after another. Invalid rows are left out. */
 async function readFigures<Figure extends { boardId: ProjectId }>(
   client: BoardDataClient,
   userId: string,
@@ -100,7 +101,7 @@ async function readFigures<Figure extends { boardId: ProjectId }>(
     const { data, error } = await client.rpc(procedure, { p_board_ids: batch, ...args });
     if (error && isMissing(procedure, error)) return { status: 'unavailable', boards: [] };
     if (error) throw safeFailure(area, error);
-    const answer = z.array(row).max(batch.length).safeParse(data);
+    const answer = listOfValid(row, batch.length).safeParse(data);
     const figures = answer.data ?? [];
     const answered = new Set(figures.map(({ boardId }) => boardId));
     const isOfBatch = answered.size === figures.length && figures.every(({ boardId }) => batch.includes(boardId));

@@ -38,7 +38,7 @@ it('requests 200 boards at a time, and omits a figure that the server does not p
 it.each<[string, TestAnswer, unknown]>([
   ['rows', [review], [{ openCount: 3, latestOpenAt: '2026-01-01T00:00:00.000Z' }]],
   ['a row with an unknown column', [{ ...review, later: 1 }], [{ boardId: 'b1' }]],
-  ['an invalid count', [{ ...review, open_count: 0 }], 'home_review_open_counts_receipt_invalid'],
+  ['an invalid count', [{ ...review, open_count: 0 }], []],
   ['a board that was not asked for', [{ ...review, board_id: 'x' }], 'home_review_open_counts_receipt_invalid'],
   ['another function missing', refusal('no function f()', '42883'), 'home_review_open_counts_request_failed'],
   ['a known refusal', refusal('home_review_open_counts_auth_required'), 'home_review_open_counts_auth_required'],
@@ -59,14 +59,14 @@ it.each<[string, object, unknown]>([
     {},
     [{ calendarEvents: [{ title: '', end: null, status: '', allDay: false }], ganttTasks: [{ progress: null }] }],
   ],
-  ['more than all of a task', { gantt_tasks: [{ ...task, progress: 101 }] }, 'home_upcoming_receipt_invalid'],
-  ['a task without progress', { gantt_tasks: [{ ...task, progress: undefined }] }, 'home_upcoming_receipt_invalid'],
+  ['more than all of a task', { gantt_tasks: [{ ...task, progress: 101 }] }, [{ ganttTasks: [] }]],
+  ['a task without progress', { gantt_tasks: [{ ...task, progress: undefined }] }, [{ ganttTasks: [] }]],
   [
     'a time in another format',
-    { calendar_events: [{ ...event, start: '2026-03-05 10:00' }] },
-    'home_upcoming_receipt_invalid',
+    { calendar_events: [{ ...event, start: '2026-03-05 10:00' }, event] },
+    [{ calendarEvents: [{ start: '2026-03-05' }] }],
   ],
-  ['51 events', { calendar_events: Array(51).fill(event) }, 'home_upcoming_receipt_invalid'],
+  ['51 events', { calendar_events: Array(51).fill(event) }, []],
 ])('reads planned items from a row with %s', async (_name, change, expected) => {
   const { client, userId } = contextOf(() => [{ ...plan, ...change }]);
   const days = { boardIds: ['b1'], from: '2026-03-01', to: '2026-03-31' };
@@ -98,5 +98,5 @@ it('distinguishes figures without permission from empty ones', async () => {
   await expect(invalid).rejects.toThrow('board_list_summaries_input_invalid');
   const { next_start: _start, ...partial } = summary;
   const broken = contextOf(() => [partial]);
-  await expect(readBoardListSummaries(broken.client, userId, input)).rejects.toThrow('receipt_invalid');
+  expect(await readBoardListSummaries(broken.client, userId, input)).toEqual({ status: 'ok', boards: [] });
 });

@@ -1,8 +1,10 @@
 /** Converts the rows of the home figures to the records that the screens show. */
+
 import { z } from 'zod';
 import type { ReviewOpenCount, UpcomingPlanning } from '../../../../shared/channels/home.ts';
 import type { BoardListSummary } from '../../../../shared/channels/project.ts';
 import { isDateKey } from '../../../../shared/records/dateKeys.ts';
+import { listOfValid } from '../../../../shared/records/validEntries.ts';
 
 const MAX_ITEMS = 50;
 
@@ -66,8 +68,8 @@ export const reviewCountRow = z
 export const upcomingPlanningRow = z
   .object({
     board_id: z.string(),
-    calendar_events: z.array(event),
-    gantt_tasks: z.array(task),
+    calendar_events: listOfValid(event),
+    gantt_tasks: listOfValid(task),
     truncated: z.boolean(),
     read_only: z.boolean(),
   })

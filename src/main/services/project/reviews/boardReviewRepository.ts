@@ -1,6 +1,6 @@
 /**
  * Reads and changes the review of a board on the server, which also checks the permissions. Nothing is stored locally.
- * An answer that does not match the request is rejected as a whole.
+ * An answer that does not match the request is rejected as a whole. Invalid threads and comments are left out.
  */
 
 import type { SupabaseClient } from '@supabase/supabase-js';
@@ -18,6 +18,7 @@ import type {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { each, rejectDuplicates, rule } from '../sharing/shareRules.ts';
 import { MAX_COMMENTS, MAX_THREADS, readReviewThread, reviewRules as rules } from './reviewRules.ts';
 
@@ -85,7 +86,7 @@ export async function getBoardReviewSnapshot(
   }
   if (row.can_moderate && !row.can_write) throw rules.refusal('rpc_receipt_invalid');
   if (row.threads.reduce((total, { comments }) => total + comments.length, 0) > MAX_COMMENTS) throw broken();
-  const threads = row.threads.map((thread) => readReviewThread(thread, boardId));
+  const threads = validEntries(row.threads, (thread) => readReviewThread(thread, boardId));
   const commentCount = validateThreads(threads);
   return {
     status: 'ok',
@@ -118,9 +119,8 @@ function validateThreads(threads: readonly BoardReviewThread[]): number {
     rejectDuplicates(ids, 'board_review_snapshot_duplicate');
   }
   for (const { parentCommentId, threadId } of comments) {
+    // The parent is missing if the list was truncated before it, or if it was left out.
     const parent = parentCommentId === null ? null : byId.get(parentCommentId);
-    // The list may have been truncated before the parent.
-    if (parent === undefined && comments.length < MAX_COMMENTS) throw broken();
     if (parent && (parent.threadId !== threadId || parent.parentCommentId !== null)) throw broken();
   }
   return comments.length;

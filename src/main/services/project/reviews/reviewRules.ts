@@ -1,4 +1,5 @@
 /** Validates the threads and comments of a review, from windows as well as from the server. */
+
 import { z } from 'zod';
 import { isCanvasIdOfBoard, primaryBoardCanvasId } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import type {
@@ -9,6 +10,7 @@ import type {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_DISPLAY_NAME_LENGTH } from '../../../../shared/limits.ts';
 import { anyValue, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { createShareRules, idRule, rule } from '../sharing/shareRules.ts';
 
 export const MAX_THREADS = 100;
@@ -139,7 +141,7 @@ export function readReviewThread(value: unknown, asked: string): BoardReviewThre
     anchor,
     canvasId: isCanvasIdOfBoard(asked, canvasId) ? canvasId : knownCanvasId,
     commentCount: thread.commentCount ?? thread.comments.length,
-    comments: thread.comments.map(readComment),
+    comments: validEntries(thread.comments, readComment),
   };
 }
 

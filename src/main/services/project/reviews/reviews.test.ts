@@ -1,6 +1,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { describe, expect, it, vi } from 'vitest';
 import type { Page } from '../../../../desktop/contract.ts';
+import type { BoardReviewSnapshot } from '../../../../shared/channels/boardReview.ts';
 import type { AuthSessionProvider } from '../../../supabase/auth/authSessionProvider.ts';
 import { clientAnswering, createTestSessions, refusal } from '../testClient.ts';
 import {
@@ -92,30 +93,25 @@ describe('a snapshot', () => {
     ['another board', [{ ...row, board_id: 'c' }], 'board_review_rpc_receipt_invalid'],
     ['a missing board with a role', [{ ...row, status: 'board_not_found' }], 'board_review_rpc_receipt_invalid'],
     ['a null capability', [{ ...row, can_write: null }], 'board_review_capability_invalid'],
-    [
-      'a thread without its position',
-      [{ ...row, threads: [{ ...thread, anchorX: null }] }],
-      'board_review_anchor_invalid',
-    ],
-    [
-      'an invalid date',
-      [{ ...row, threads: [{ ...thread, createdAt: '2026-02-29T00:00:00Z' }] }],
-      'board_review_timestamp_invalid',
-    ],
-    [
-      'an open thread that somebody resolved',
-      [{ ...row, threads: [{ ...thread, resolvedBy: ME }] }],
-      'board_review_snapshot_invalid',
-    ],
     ['a duplicated comment', [saying(comment, comment)], 'board_review_snapshot_duplicate'],
     ['a reply to itself', [saying(replyTo(OTHER))], 'board_review_snapshot_invalid'],
-    ['a reply to a missing comment', [saying(replyTo(id(9)))], 'board_review_snapshot_invalid'],
-    ['a reply to no comment id', [saying(replyTo('x'))], 'board_review_comment_id_invalid'],
-    ['an author without a user id', [saying({ ...comment, authorUserId: 'x' })], 'board_review_user_id_invalid'],
-    ['a deleted comment with a text', [saying({ ...comment, isDeleted: true })], 'board_review_snapshot_invalid'],
     ['the server’s own words', refusal('relation "x" does not exist'), 'board_review_remote_request_failed'],
   ])('with %s is rejected as a whole', async (_what, answer, code) => {
     await expect(ask('getBoardReviewSnapshot', answer).told).rejects.toMatchObject({ code });
+  });
+
+  it.each<[string, object, number, number]>([
+    ['a thread without its position', { ...thread, anchorX: null }, 1, 1],
+    ['a thread with an invalid date', { ...thread, createdAt: '2026-02-29T00:00:00Z' }, 1, 1],
+    ['an open thread that somebody resolved', { ...thread, resolvedBy: ME }, 1, 1],
+    ['a reply to no comment id', { ...thread, id: OTHER, comments: [replyTo('x')] }, 2, 1],
+    ['an author without a user id', { ...thread, id: OTHER, comments: [{ ...comment, authorUserId: 'x' }] }, 2, 1],
+    ['a deleted comment with a text', { ...thread, id: OTHER, comments: [{ ...comment, isDeleted: true }] }, 2, 1],
+    ['no comment whose parent is missing', { ...thread, id: OTHER, comments: [replyTo(id(9))] }, 2, 2],
+  ])('leaves out %s', async (_what, other, threads, comments) => {
+    const snapshot = await ask('getBoardReviewSnapshot', [{ ...row, threads: [other, thread] }]).told;
+    const read = snapshot as unknown as BoardReviewSnapshot;
+    expect([read.threads.length, read.threads.flatMap((one) => one.comments).length]).toEqual([threads, comments]);
   });
 });
 

@@ -11,6 +11,7 @@ import type {
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
 import { each, rejectDuplicates, rule, timeRule } from './shareRules.ts';
@@ -137,7 +138,7 @@ export async function listBoardShareInbox(
   if (heads.some((head) => head.owner_user_id === actor)) throw rules.refusal('inbox_scope_invalid');
   // Remove expired invitations before validating the rest.
   const open = heads.filter((head) => Date.parse(head.expires_at) > now);
-  const rows = open.map((head) => rules.read(inboxRow, head));
+  const rows = validEntries(open, (head) => rules.read(inboxRow, head));
   for (const ids of [rows.map((row) => row.invite_id), rows.map((row) => row.board_id)]) {
     rejectDuplicates(ids, 'board_share_inbox_duplicate');
   }

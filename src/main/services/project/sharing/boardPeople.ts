@@ -4,6 +4,8 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import type { BoardMembership, PendingBoardInvite } from '../../../../shared/channels/boardShare.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { recordOf } from '../../../../shared/records/looseValues.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { boardRules as rules } from './boardShareRules.ts';
 import { rejectDuplicates, rule, timeOrNullRule, timeRule } from './shareRules.ts';
 
@@ -50,7 +52,8 @@ export async function listOwnedCollaborationMembers(
     code: 'board_share_members_receipt_invalid',
   });
   const people: BoardPeople = { pending: [], members: [] };
-  for (const row of rows) {
+  validEntries(rows, (value) => {
+    const row = recordOf(value);
     const named = rules.read(person, { ...row, source_invite_id: row.source_invite_id ?? row.invite_id });
     if (named.user_id === actor) throw rules.refusal('membership_scope_invalid');
     const { source_invite_id: sourceInviteId, user_id: memberUserId, email_label: email, role } = named;
@@ -60,7 +63,7 @@ export async function listOwnedCollaborationMembers(
     } else {
       people.members.push({ memberKind: 'membership', ...who, ...inCamelCase(rules.read(membership, row)) });
     }
-  }
+  });
   const all = [...people.pending, ...people.members];
   for (const field of ['sourceInviteId', 'memberUserId'] as const) {
     rejectDuplicates(

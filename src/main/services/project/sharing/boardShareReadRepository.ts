@@ -1,6 +1,6 @@
 /**
  * Reads boards that other users have shared with the account. They are never stored on this computer. The membership is
- * checked before any data of a board is requested, and one invalid row rejects the whole answer.
+ * checked before any data of a board is requested. Invalid rows are left out.
  */
 
 import { z } from 'zod';
@@ -15,6 +15,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import type { BoardId, ProjectId } from '../../../../shared/ids.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { slicesOf } from '../../../../shared/records/slices.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import type { ProjectUserReadContext } from '../projectAccount.ts';
 import { startBoardCanvasRead, withBoardCanvasBody } from '../remote/boardCanvasBodyRead.ts';
 import { newestFirst } from '../remote/projectReads.ts';
@@ -91,9 +92,8 @@ export async function fetchActiveMemberships(
   const { data, error } = await client.rpc('list_active_shared_board_catalog');
   if (error) throw remoteFailure(error);
   if (!Array.isArray(data)) throw codedError('shared_membership_projection_invalid');
-  const memberships = data
-    .filter((row) => boardId === null || recordOf(row).board_id === boardId)
-    .map((row) => normalizeMembership(row, userId));
+  const wanted = data.filter((row) => boardId === null || recordOf(row).board_id === boardId);
+  const memberships = validEntries(wanted, (row) => normalizeMembership(row, userId), { needsOne: true });
   refuseRepeated(memberships, 'shared_membership_duplicate');
   return memberships;
 }
@@ -132,11 +132,16 @@ async function fetchSharedBoardCatalog(client: Client, userId: string): Promise<
     );
     rows.push(...part);
   }
-  const boards = rows.sort(newestFirst).map((row) => {
-    const membership = memberships.get(String(row.id));
-    if (!membership) throw codedError('shared_board_unrequested', { boardId: row.id });
-    return mapSharedBoard(row, membership);
-  });
+  const boards = validEntries(
+    rows.sort(newestFirst),
+    (value) => {
+      const row = recordOf(value);
+      const membership = memberships.get(String(row.id));
+      if (!membership) throw codedError('shared_board_unrequested', { boardId: row.id });
+      return mapSharedBoard(row, membership);
+    },
+    { needsOne: true },
+  );
   refuseRepeated(
     boards.map((board) => ({ boardId: board.id })),
     'shared_board_duplicate',

@@ -11,8 +11,9 @@ import type {
 } from '../../../../shared/channels/projectShare.ts';
 import { codedError, codeOf } from '../../../../shared/errors/codedError.ts';
 import type { FolderId } from '../../../../shared/ids.ts';
-import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { wholeNumber } from '../../../../shared/records/shapes.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { folderLabel, folderTime, folderRules as rules } from './folderShareRules.ts';
 import type { ResolveProfileCards } from './profileCards.ts';
 import { idRule, rejectDuplicates, rule } from './shareRules.ts';
@@ -110,7 +111,7 @@ export async function listMembers(
     most: MAX_PEOPLE,
     code: 'project_share_members_receipt_invalid',
   });
-  const members = rows.map(readMember);
+  const members = validEntries(rows, (row) => readMember(recordOf(row)));
   const [owner, ...others] = members;
   if (!owner) return { status: 'project_not_found', projectId, members };
   const isOwn = owner.memberKind === 'owner' && owner.userId === actor;

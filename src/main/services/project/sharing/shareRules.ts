@@ -2,11 +2,13 @@
  * Validation rules for requests and answers about sharing. Each rule has its own error code, so that one schema can
  * validate a whole record and still report the code of the first invalid field.
  */
+
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { z } from 'zod';
 import { type CodedError, codedError, messageOf } from '../../../../shared/errors/codedError.ts';
 import { isRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { anyCaseUuid, instant, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { validEntries } from '../../../../shared/records/validEntries.ts';
 import { isNetworkFailure } from '../../../utils/http.ts';
 
 type Area = 'board_share' | 'project_share' | 'board_review';
@@ -94,9 +96,10 @@ export function createShareRules(
       return data;
     },
 
+    /** Leaves out invalid rows. */
     rows<Schema extends z.ZodType>(answer: unknown, schema: Schema, { most, code }: { most: number; code: string }) {
       if (!Array.isArray(answer) || answer.length > most) throw codedError(code);
-      return answer.map((row) => read(schema, recordOf(row)));
+      return validEntries(answer, (row) => read(schema, recordOf(row)));
     },
 
     /** Reads the single row that a change returns. */

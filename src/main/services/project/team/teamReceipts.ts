@@ -1,8 +1,10 @@
-/** Validates the server's rows about team boards. A missing or additional column rejects the whole answer. */
+/** Validates the server's rows about team boards. Rows with a missing or additional column are left out of lists. */
+
 import { z } from 'zod';
 import { isCanvasIdOfBoard } from '../../../../shared/board/rows/boardCanvasIds.ts';
 import { isRecord, type LooseRecord } from '../../../../shared/records/looseValues.ts';
 import { anyValue, readableTime, sha256Hex } from '../../../../shared/records/shapes.ts';
+import { listOfValid } from '../../../../shared/records/validEntries.ts';
 import { organizationId, teamBoardId, teamFolderId, teamProjectId } from '../../../../shared/teams/teamValues.ts';
 
 const name = z
@@ -99,14 +101,14 @@ const memberDetail = { ...member, ...board, ...detail };
 const externalDetail = { ...external, ...board, ...detail, ...externalFacts };
 const folderRow = { ...member, folder_is_default: z.boolean() };
 
-export const memberCatalogRows = z.array(
+export const memberCatalogRows = listOfValid(
   z.union([
     z.strictObject({ ...folderRow, ...board, ...document }),
     z.strictObject({ ...folderRow, ...board, ...noDocument }),
     z.strictObject({ ...folderRow, ...noBoard }),
   ]),
 );
-export const externalCatalogRows = z.array(
+export const externalCatalogRows = listOfValid(
   z.union([
     z.strictObject({ ...external, ...board, ...document }),
     z.strictObject({ ...external, ...board, ...noDocument }),
@@ -148,7 +150,7 @@ export const detailRows = { firstBoard: firstBoardRow, canvas: canvasRow };
 export type MemberDetailRow = z.output<typeof firstBoardRow.member | typeof canvasRow.member>;
 export type ExternalDetailRow = z.output<typeof firstBoardRow.external | typeof canvasRow.external>;
 
-export const thumbnailRows = z.array(z.strictObject({ board_id: teamBoardId, asset_id: sha256Hex }));
+export const thumbnailRows = listOfValid(z.strictObject({ board_id: teamBoardId, asset_id: sha256Hex }));
 
 interface DetailFacts {
   board_id: string;

@@ -78,8 +78,11 @@ interface CatalogRead<Row> {
 }
 
 async function readCatalog<Row>(client: BoardDataClient, read: CatalogRead<Row>): Promise<ProjectRecord[]> {
-  const { data, success } = read.rows.safeParse(await call(client, read.procedure, {}));
-  const projects = success ? read.compose(data) : null;
+  const answer = await call(client, read.procedure, {});
+  const { data = [] } = read.rows.safeParse(answer);
+  // Without any valid row, the format is an unknown one. An empty list would close all open boards of the team.
+  const isReadable = Array.isArray(answer) && (data.length > 0 || answer.length === 0);
+  const projects = isReadable ? read.compose(data) : null;
   if (!projects) throw codedError(read.refusal);
   return projects;
 }
