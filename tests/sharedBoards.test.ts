@@ -246,12 +246,6 @@ it('acknowledges an edit only after it was written to the database', async () =>
 it.for([
   ['settled', '/api/collaboration/solo/settle', { boardId: BOARD }, CANVAS],
   [
-    'searched for other cards of cut documents',
-    '/rest/v1/rpc/rpc_board_documents_trash_cut',
-    { p_document_ids: [], p_target_board_id: BOARD, p_cut_node_ids: [] },
-    CANVAS,
-  ],
-  [
     'searched for a picture that may be replaced',
     '/api/assets/reference-usage',
     { assetId: 'a'.repeat(64), boardId: BOARD, nodeId: 'sofa' },

@@ -104,29 +104,6 @@ async function paste({ user, ids }: Source, target: string): Promise<string[]> {
   return Object.values(copied.newIds as Record<string, string>);
 }
 
-async function cutAndPaste(source: Source, target: string): Promise<string[]> {
-  const copies = await paste(source, target);
-  const nodeIds = source.nodes.map(({ id }) => id);
-  const cut = [source.ids, target, nodeIds.slice(1), source.boardId];
-  expect(await call(source.user, 'rpc_board_documents_trash_cut', ...cut)).toEqual({
-    success: true,
-    // The originals stay if they belong to others than the target.
-    slides: target.startsWith('board_own') ? [source.ids[2]] : [],
-  });
-  const trashed = await sql<{ kind: string }>(
-    'select kind from internal.documents() where id = any($1) and deleted_at is not null',
-    [source.ids],
-  );
-  // Another card still shows the page, which links to the office file.
-  const expected = target.startsWith('board_own') ? ['sheet', 'file'] : [];
-  expect(trashed.map(({ kind }) => kind)).toEqual(expected);
-  for (const [index, kind] of Object.entries({ 1: 'sheet', 4: 'file' })) {
-    const restored = await call(source.user, 'rpc_board_item_restore', kind, source.ids[Number(index)]);
-    expect(restored).toEqual({ success: true });
-  }
-  return copies;
-}
-
 async function cardsOn(boardId: string): Promise<string[]> {
   const cards = await sql<{ id: string }>(
     'select internal.items_on_canvas(id) as id from board_canvases where board_id = $1',
@@ -142,7 +119,6 @@ async function cardsOn(boardId: string): Promise<string[]> {
 
 const ACTIONS: Record<string, (source: Source, target: string) => Promise<string[]>> = {
   paste,
-  'cut and paste': cutAndPaste,
   /** Older versions pasted cards that showed the documents of the first project. */
   async 'paste by an older version'({ nodes, boardId }, target) {
     const old = nodes.map((node) => ({ ...node, data: { ...node.data, boardId: target, historyBoardId: boardId } }));
@@ -188,10 +164,8 @@ test.each([
   ...Object.keys(ACTIONS).map((action) => [action, 'own', 'the source is purged'] as const),
   ['paste', 'board_shared', 'the source is purged'],
   ['paste', 'board_shared', 'the account is deleted'],
-  ['cut and paste', 'board_shared', 'the account is deleted'],
   ['paste', 'teamboard_1', 'the source is purged'],
   ['paste', 'teamboard_1', 'the account is deleted'],
-  ['cut and paste', 'teamboard_1', 'the account is deleted'],
 ] as const)('%s → %s: the documents stay when %s', async (action, place, afterwards) => {
   const source = await makeSource();
   const { user, folder, boardId } = source;
@@ -284,7 +258,7 @@ test('gives each copy of an image its own marks, without those of the same image
     expect(await markups(place)).toEqual([...before, { title: 'client', node: copy?.id }]);
   }
 
-  const pasted = [[`drawing_office_${people}`], target, 'key', boardId, [], { [internal?.id ?? '']: 'pasted' }];
+  const pasted = [[`drawing_office_${people}`], target, 'key', boardId, { [internal?.id ?? '']: 'pasted' }];
   await call(user, 'rpc_board_documents_copy', ...pasted);
   expect(await markups(target)).toContainEqual({ title: 'office', node: 'pasted' });
 });
@@ -369,65 +343,16 @@ test('keeps the category of a copied file only where the category exists', async
   expect(await keepsCategory('teamboard_1', 'teamboard_2')).toEqual([{ kept: null }]);
 });
 
-test('keeps cut documents that another project still shows, and lists the others in the trash', async () => {
-  const { user, folder, boardId, nodes, ids } = await makeSource();
-  const [target, other] = [`board_own_${people}`, `board_older_${people}`];
-  await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
-  const sheetCard = nodes.filter(({ id }) => id === 'sheetId').map((node) => ({ ...node, id: 'pasted' }));
-  await call(user, 'create_private_board_snapshot', user.id, folder, row(other, sheetCard));
-  const cut = [ids, target, nodes.map(({ id }) => id), boardId];
-  expect(await call(user, 'rpc_board_documents_trash_cut', ...cut)).toMatchObject({ success: true });
-  const { items } = await call(user, 'rpc_board_item_trash_list', [boardId]);
-  expect((items as { kind: string }[]).map(({ kind }) => kind).sort()).toEqual(['office', 'page']);
-});
-
-test.each([
-  ['nobody has worked on them', {}, ['page', 'sheet', 'slides', 'office', 'file']],
-  [
-    'somebody has edited them',
-    {
-      pages: 'revision = revision + 1',
-      'api.sheets': 'revision = revision + 1',
-      'api.drawing_documents': 'revision = revision + 1',
-      'api.office_files': 'version = version + 1',
-    },
-    ['file'],
-  ],
-  [
-    'somebody has renamed them',
-    { pages: "title = 'Bath'", 'api.sheets': "title = 'Bath'", 'api.office_files': "title = 'Bath'" },
-    ['slides', 'file'],
-  ],
-])('moves the unchanged copies of an undone paste to the trash: %s', async (_name, changes, expected) => {
-  const source = await makeSource();
-  const target = `board_own_${people}`;
-  await call(source.user, 'create_private_board_snapshot', source.user.id, source.folder, row(target));
-  const copies = await paste(source, target);
-  for (const [table, change] of Object.entries(changes))
-    await sql(`update ${table} set ${change} where id = any($1)`, [copies]);
-  const undone = [copies, source.boardId, [], target, true];
-  const { slides } = await call(source.user, 'rpc_board_documents_trash_cut', ...undone);
-  const trashed = await sql<{ kind: string }>(
-    'select kind from internal.documents() where id = any($1) and (deleted_at is not null or id = any($2))',
-    [copies, slides],
-  );
-  expect(trashed.map(({ kind }) => kind)).toEqual(expected);
-});
-
 test.each([true, false])(
   'keeps documents that only a project in the trash shows (purged together: %s)',
   async (isSame) => {
     const { user, folder, boardId, nodes, ids } = await makeSource();
-    const [target, trashed] = [`board_own_${people}`, `board_trashed_${people}`];
-    await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
+    const trashed = `board_trashed_${people}`;
     const cards = nodes.map((node) => ({ ...node, id: `${node.id}-older` }));
     await call(user, 'create_private_board_snapshot', user.id, folder, row(trashed, cards));
     await call(user, 'delete_board', user.id, trashed);
-    const cut = [ids, target, nodes.map(({ id }) => id), boardId];
-    expect(await call(user, 'rpc_board_documents_trash_cut', ...cut)).toMatchObject({ success: true, slides: [] });
     const places = () =>
       sql('select distinct board_id, deleted_at from internal.documents() where id = any($1) order by 1', [ids]);
-    expect(await places()).toEqual([{ board_id: boardId, deleted_at: null }]);
     await sql('delete from boards where id = any($1)', [isSame ? [boardId, trashed] : [boardId]]);
     expect(await places()).toEqual(isSame ? [] : [{ board_id: trashed, deleted_at: null }]);
   },
@@ -461,14 +386,13 @@ test.each([
   ['a sheet', 1, 'rpc_sheet_edit_acquire'],
   ['slides', 2, 'rpc_markup_edit_acquire'],
   ['an office file', 3, 'rpc_office_file_edit_acquire'],
-])('copies %s while somebody is editing, but does not move it', async (_kind, index, acquire) => {
+])('copies %s while somebody is editing', async (_kind, index, acquire) => {
   const { user, folder, boardId, ids } = await makeSource();
   const [target, id = ''] = [`board_own_${people}`, ids[index]];
   await call(user, 'create_private_board_snapshot', user.id, folder, row(target));
   expect(await call(user, acquire, id, crypto.randomUUID())).toMatchObject({ granted: true });
-  const paste = (cutIds: string[]) => call(user, 'rpc_board_documents_copy', [id], target, 'key', boardId, cutIds);
-  expect(await paste([id])).toEqual({ success: false, error: 'item_edit_locked' });
-  expect(await paste([])).toMatchObject({ success: true });
+  const copied = await call(user, 'rpc_board_documents_copy', [id], target, 'key', boardId);
+  expect(copied).toMatchObject({ success: true });
 });
 
 test('copies nothing from a project that its owner has moved to the trash for a colleague', async () => {

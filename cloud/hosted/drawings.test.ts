@@ -235,8 +235,6 @@ test('keeps review comments out of copies in other projects', async () => {
   const reviews = { reviews: [{ id: 'r', author: 'Mina' }], reviewCount: 1, reviewMaxNumber: 1 };
   const saved = { ...manifestOf(id, [], 'Reviewed'), pages: [{ id: 'page_1', ...reviews }] };
   expect(await program.save(1, [], saved)).toMatchObject({ success: true });
-  // Otherwise, the cut document couldn't be moved.
-  await program.release();
   const project = { p_source_board_id: BOARD, p_new_board_id: 'board_client', p_title: 'Client' };
   expect(await ask(owner, 'rpc_project_duplicate', project)).toMatchObject({ success: true });
   const { documents } = await ask(owner, 'rpc_markup_documents_list', { p_board_id: 'board_client' });
@@ -245,9 +243,9 @@ test('keeps review comments out of copies in other projects', async () => {
     const copy = { p_kind: 'slides', p_item_id: id, p_target_board_id: target, p_title: 'Copy' };
     return (await ask(owner, 'rpc_board_item_copy', copy)).id;
   };
-  const pasteCard = async (key: string, cut: string[]): Promise<string> => {
+  const pasteCard = async (): Promise<string> => {
     const card = { p_document_ids: [id], p_source_board_id: BOARD, p_target_board_id: 'board_client' };
-    return (await ask(owner, 'rpc_board_documents_copy', { ...card, p_key: key, p_cut_document_ids: cut })).newIds[id];
+    return (await ask(owner, 'rpc_board_documents_copy', { ...card, p_key: 'key' })).newIds[id];
   };
   const contentOf = async (documentId: string) => {
     const reader = programOf(owner, documentId);
@@ -265,8 +263,7 @@ test('keeps review comments out of copies in other projects', async () => {
   expect(await contentOf(await copyTo(BOARD))).toEqual(complete);
   expect(await contentOf(await copyTo('board_client'))).toEqual(withoutReviews);
   expect(await contentOf(duplicate.id)).toEqual(withoutReviews);
-  expect(await contentOf(await pasteCard('copied', []))).toEqual(withoutReviews);
-  expect(await contentOf(await pasteCard('cut', [id]))).toEqual(complete);
+  expect(await contentOf(await pasteCard())).toEqual(withoutReviews);
   expect(await contentOf(id)).toEqual(complete);
 });
 

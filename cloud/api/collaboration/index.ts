@@ -97,12 +97,6 @@ const flushFirst: ProcedureMiddleware = async ({ user, input }, run, cloud) => {
   return run();
 };
 
-/** The documents of cut cards may be on any project of the account. */
-const flushAllFirst: ProcedureMiddleware = async ({ user }, run, cloud) => {
-  await flushAccountEdits(cloud, user.id);
-  return run();
-};
-
 /**
  * Stores the edits of people who lose their access: the project keeps only those image documents of them that its row
  * shows. Then disconnects them immediately, without delaying the answer.
@@ -171,7 +165,6 @@ export const family: RouteFamily = {
     rpc_board_canvas_copy: flushFirst,
     rpc_board_files_keep: flushFirst,
     read_board_nodes_naming: flushFirst,
-    rpc_board_documents_trash_cut: flushAllFirst,
     revoke_board_access: endAccess,
     leave_board_access: endAccess,
     revoke_project_access: endAccess,

@@ -34,8 +34,8 @@ language sql stable set search_path = public as $$
 $$;
 
 -- Copies the documents that the account can read, with their pictures and the office files that their pages link to.
--- Returns the new ids by old id. A repeated request with the same key makes no second copy. `p_with_trash` is true for cards
--- that were cut: the first paste has moved their documents to the trash, but they can be pasted again.
+-- Returns the new ids by old id. A repeated request with the same key makes no second copy. `p_with_trash` is true for pasted
+-- cards, whose documents may have been deleted since they were copied.
 create function internal.copy_documents(p_ids text[], p_target boards, p_key text, p_with_trash boolean default false) returns jsonb
 language plpgsql set search_path = public as $$
 declare
@@ -174,12 +174,11 @@ create function internal.key_of_pasted_copies(p_document_ids text[], p_key text)
 $$;
 
 -- Copies the documents of pasted cards, and returns their ids. Documents that are in the project already keep their id. Slides
--- keep their review comments only if their cards were cut, and documents that somebody is editing can't be moved. The list of
--- cut documents is null for programs that don't send it.
+-- lose their review comments.
 -- `p_new_node_ids` contains the new ids of pasted images by old id. Slides that were drawn on them have no card: the program
 -- finds them by the id of the image's node.
 create function rpc_board_documents_copy(p_document_ids text[], p_target_board_id text, p_key text,
-  p_source_board_id text default null, p_cut_document_ids text[] default null, p_new_node_ids jsonb default '{}') returns jsonb
+  p_source_board_id text default null, p_new_node_ids jsonb default '{}') returns jsonb
 language plpgsql security definer set search_path = public as $$
 declare
   v_account uuid := internal.signed_in_account();
@@ -190,10 +189,6 @@ begin
   if not found or not internal.may_edit_board(p_target_board_id, v_account) then
     return internal.refusal('board_not_found');
   end if;
-  -- The editor would keep saving to the original, whose card is gone.
-  if exists (select from unnest(p_cut_document_ids) as id where (internal.live_edit_lease(id)).item_id is not null) then
-    return internal.refusal('item_edit_locked');
-  end if;
   perform internal.note_closed_cards(p_document_ids, p_source_board_id, p_target_board_id);
   p_document_ids := array(select id from internal.documents()
     where id = any(p_document_ids) and (board_id = v_target.id or internal.goes_with_card(board_id, p_source_board_id)));
@@ -201,98 +196,12 @@ begin
     internal.key_of_pasted_copies(p_document_ids, v_account || p_key), true);
   -- A repeated request must not remove comments that were added to the copies since.
   perform internal.remove_review_comments(array(select d.id from jsonb_each_text(v_new_ids) as copy
-    join api.drawing_documents d on d.id = copy.value and d.created_at = now() where copy.key <> all(p_cut_document_ids)));
+    join api.drawing_documents d on d.id = copy.value and d.created_at = now()));
   update api.drawing_documents set manifest = jsonb_set(manifest::jsonb, '{sourceNodeId}', to_jsonb(
     (p_new_node_ids ->> split_part(source_node_id, '@', 1)) || coalesce(substring(source_node_id from '@.*'), '')))::json
   where id in (select value from jsonb_each_text(v_new_ids)) and p_new_node_ids ? split_part(source_node_id, '@', 1);
   return jsonb_build_object('success', true, 'newIds', v_new_ids
     || (select coalesce(jsonb_object_agg(id, id), '{}') from internal.documents() where id = any(p_document_ids) and board_id = v_target.id));
-end $$;
-
--- Returns the documents that a card still shows, apart from cards that were cut. Also searches the other projects of their
--- owner, their team and this account, because older versions pasted cards there without copying their documents. Deleted
--- projects and boards count too, because they can be restored. Reads each board (canvas) only once, because large ones would
--- block the server for seconds.
-create function internal.documents_with_card(p_document_ids text[], p_cut_node_ids text[]) returns setof text
-language sql stable set search_path = public as $$
-  with documents as materialized (select id, board_id from internal.documents() where id = any(p_document_ids)),
-    pattern as (select string_agg(regexp_replace(id, '([^\w-])', '\\\1', 'g'), '|') as any_id from documents),
-    canvases as materialized (select distinct c.id from boards source
-      join boards b on b.id = source.id or b.user_id in (source.user_id, auth.uid())
-        or b.real_project_id in (select id from projects_v2 where org_id = internal.owning_organization(source.id))
-      join board_canvases c on c.board_id = b.id
-      where source.id in (select board_id from documents) and c.nodes_json::text ~ (select any_id from pattern))
-  select distinct d.id from canvases join board_canvases c on c.id = canvases.id
-    cross join json_array_elements(c.nodes_json) as node
-    join documents d on position(to_json(d.id)::text in node::text) > 0
-  where node ->> 'id' <> all(p_cut_node_ids)
-$$;
-
-create function internal.note_new_name() returns trigger language plpgsql as $$
-begin
-  new.is_renamed := true;
-  return new;
-end $$;
-create trigger note_new_name before update on pages for each row
-  when ((old.title, old.icon) is distinct from (new.title, new.icon)) execute function internal.note_new_name();
-create trigger note_new_name before update on api.sheets for each row
-  when (old.title is distinct from new.title) execute function internal.note_new_name();
-create trigger note_new_name before update on api.office_files for each row
-  when (old.title is distinct from new.title) execute function internal.note_new_name();
-
--- Returns the ids of the documents that were saved or renamed since they were created or copied. Moving them to the trash
--- and back doesn't count.
-create function internal.edited_documents(p_document_ids text[]) returns setof text language sql stable as $$
-  select id from public.pages where id = any(p_document_ids) and (revision > 0 or is_renamed)
-  union all select id from api.sheets where id = any(p_document_ids) and (revision > 0 or is_renamed)
-  union all select id from api.drawing_documents where id = any(p_document_ids) and revision > 1
-  union all select id from api.office_files where id = any(p_document_ids) and (version > 1 or is_renamed)
-$$;
-
--- Moves the originals to the trash after their cards were cut and pasted in another project. Documents stay if another
--- card or page refers to them, somebody is editing them, or they belong to somebody else. Returns the ids of the slides,
--- which the program has to delete itself because it has copies of them. `p_only_unedited` is true for the copies of an undone
--- paste, which stay if somebody has worked on them.
-create function rpc_board_documents_trash_cut(p_document_ids text[], p_target_board_id text, p_cut_node_ids text[],
-  p_source_board_id text default null, p_only_unedited boolean default false) returns jsonb
-language plpgsql security definer set search_path = public as $$
-declare
-  v_account uuid := internal.signed_in_account();
-  v_document record;
-  v_page pages;
-  v_slides text[] := '{}';
-  v_kept text[] := array(select internal.documents_with_card(p_document_ids, p_cut_node_ids)
-    union all select internal.edited_documents(p_document_ids) where p_only_unedited);
-  v_is_page boolean;
-begin
-  -- Pages come first, because files stay as long as a page links to them.
-  foreach v_is_page in array '{true,false}'::boolean[] loop
-    for v_document in
-      select d.id, d.kind from internal.documents() d
-      where d.id = any(p_document_ids) and (d.kind = 'page') = v_is_page and d.deleted_at is null and d.board_id <> p_target_board_id
-        and internal.may_edit_board(d.board_id, v_account)
-        and internal.goes_with_card(d.board_id, p_source_board_id)
-        -- The library of another project keeps its files.
-        and (d.kind not in ('office', 'file') or d.board_id = p_source_board_id)
-        and (internal.board_for_copy(d.board_id, p_target_board_id)).id is not null
-        and (internal.live_edit_lease(d.id)).item_id is null
-        and d.id <> all(v_kept)
-        and (v_is_page or not exists (select from pages p where p.board_id = d.board_id and p.deleted_at is null
-          and position(to_json(d.id)::text in p.content::text) > 0))
-    loop
-      case v_document.kind
-        when 'page' then
-          update pages set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id returning * into v_page;
-          perform internal.note_page_pictures(v_page);
-        when 'sheet' then update api.sheets set deleted_at = now(), updated_at = clock_timestamp() where id = v_document.id;
-        when 'slides' then v_slides := v_slides || v_document.id;
-        when 'office' then update api.office_files set deleted_at = now() where id = v_document.id;
-        when 'file' then
-          update api.file_library_files set removed_at = now(), revision = revision + 1 where id::text = v_document.id;
-      end case;
-    end loop;
-  end loop;
-  return jsonb_build_object('success', true, 'slides', v_slides);
 end $$;
 
 -- Gives the account its own copies of what colleagues have added to a shared project: pictures and image documents. The

@@ -47,27 +47,17 @@ export interface ItemCopyCalls {
   'item-copy:copy': Call<ItemCopyRequest, ItemCopyAnswer>;
   /**
    * Copies the documents of pasted cards to another project. Documents that no longer exist, or that the account can't
-   * read, are missing from `newIds`. Repeated requests with the same key make no second copy. Slides keep their review
-   * comments only if they are in `cutDocumentIds`. `newNodeIds` contains the new ids of pasted images by old id, if the
+   * read, are missing from `newIds`. Repeated requests with the same key make no second copy. Slides lose their review
+   * comments. `newNodeIds` contains the new ids of pasted images by old id, if the
    * documents are slides that were drawn on them.
    */
   'item-copy:copy-documents': Call<
     CardDocuments & {
       key: string;
-      cutDocumentIds: readonly string[];
       newNodeIds?: Readonly<Record<string, string>>;
     },
     CardDocumentsAnswer
   >;
   /** Gives the account its own copies of what colleagues have added to a shared project. */
   'item-copy:keep-shared-files': Call<SharedFiles, { success: true } | Failure>;
-  /**
-   * Moves the originals to the trash after their cards were cut and pasted in another project, if nothing else shows
-   * them. `slides` are the ids of those that the window has to delete itself. With `onlyUnedited`, for the copies of an undone
-   * paste, those that somebody has worked on stay.
-   */
-  'item-copy:trash-cut-documents': Call<
-    CardDocuments & { cutNodeIds: readonly string[]; onlyUnedited: boolean },
-    { success: true; slides: readonly string[] } | Failure
-  >;
 }

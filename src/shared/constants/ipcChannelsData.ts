@@ -578,7 +578,6 @@ export const ipcChannelsData = {
     COPY: 'item-copy:copy',
     COPY_DOCUMENTS: 'item-copy:copy-documents',
     KEEP_SHARED_FILES: 'item-copy:keep-shared-files',
-    TRASH_CUT_DOCUMENTS: 'item-copy:trash-cut-documents',
   },
   PERSONAL_BOARD_TRASH: {
     LIST: 'personal-board-trash:list',

@@ -85,9 +85,6 @@ export async function uploadOfficeSaves(fileIds: Iterable<string> = savers.keys(
   return !uploaded.includes(false);
 }
 
-/** Returns whether an editor on this computer saves to the file. */
-export const isOfficeFileEdited = (fileId: string): boolean => savers.has(fileId);
-
 type Step = OfficeFileState extends infer State ? Omit<State, 'fileId' | 'version' | 'readOnly' | 'stopped'> : never;
 
 export function createOfficeFileSession({

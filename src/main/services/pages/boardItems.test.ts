@@ -7,7 +7,6 @@ const LINK = { type: 'officeFileLink', props: { fileId: 'office_linked' } };
 const steps: string[] = [];
 
 vi.mock('../office/officeFileSession.ts', () => ({
-  isOfficeFileEdited: (fileId: string) => fileId === 'office_open',
   uploadOfficeSaves: async (fileIds?: string[]) => steps.push(`upload ${fileIds ?? 'all'}`),
 }));
 const unsynced = vi.hoisted(() => vi.fn(async (): Promise<object[]> => []));
@@ -37,7 +36,7 @@ vi.mock('../../supabase/userDataClient.ts', () => ({
 test('uploads the saves of office files before the server copies pages that link to them', async () => {
   await copyItem({ kind: 'page', itemId: 'page', targetBoardId: 'other' });
   const boards = { sourceBoardId: 'own', targetBoardId: 'other' };
-  await copyCardDocuments({ ...boards, expectedUserId: 'mina', documentIds: ['page'], cutDocumentIds: [], key: 'key' });
+  await copyCardDocuments({ ...boards, expectedUserId: 'mina', documentIds: ['page'], key: 'key' });
   expect(steps).toEqual(['upload all', 'rpc_board_item_copy', 'upload page', 'upload all', 'rpc_board_documents_copy']);
 });
 
@@ -49,20 +48,10 @@ test('copies no older version of an office file that a page links to', async () 
   ]) {
     unsynced.mockResolvedValue([{ fileId }]);
     expect(await copyItem({ kind: 'page', itemId: 'page_1', targetBoardId: 'other' })).toMatchObject(answer as object);
-    const cards = { ...boards, documentIds: ['page_1'], cutDocumentIds: [], key: 'key' };
+    const cards = { ...boards, documentIds: ['page_1'], key: 'key' };
     expect(await copyCardDocuments(cards)).toMatchObject(answer as object);
   }
   unsynced.mockResolvedValue([]);
-});
-
-test.each([
-  ['cut', ['office_open'], { success: false, error: 'office_file_open_here' }],
-  ['copied', [], { success: true, newIds: {} }],
-])('an office file that is open in an editor can be copied, but not moved: %s', async (_, cutDocumentIds, answer) => {
-  const boards = { sourceBoardId: 'own', targetBoardId: 'other', expectedUserId: 'mina' };
-  expect(await copyCardDocuments({ ...boards, documentIds: ['office_open'], cutDocumentIds, key: 'key' })).toEqual(
-    answer,
-  );
 });
 
 test('lists copied slides in their new project at once', async () => {
@@ -70,6 +59,6 @@ test('lists copied slides in their new project at once', async () => {
   await copyItem({ kind: 'slides', itemId: 'drawing_a', targetBoardId: 'other' });
   expect(steps).toEqual(['forget the slides of other']);
   const boards = { sourceBoardId: 'own', targetBoardId: 'other', expectedUserId: 'mina' };
-  await copyCardDocuments({ ...boards, documentIds: ['drawing_a'], cutDocumentIds: [], key: 'key' });
+  await copyCardDocuments({ ...boards, documentIds: ['drawing_a'], key: 'key' });
   expect(steps.slice(-2)).toEqual(['rpc_board_documents_copy', 'forget the slides of other']);
 });

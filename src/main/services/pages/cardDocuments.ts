@@ -2,10 +2,9 @@
 import { z } from 'zod';
 import type { CardDocuments, CardDocumentsAnswer } from '../../../shared/channels/itemCopy.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
-import { recordOf } from '../../../shared/records/looseValues.ts';
 import { authSessionProvider } from '../../supabase/auth/authSessionProvider.ts';
 import { forgetSlideLists, sendSlideChanges } from '../drawing/drawingDocuments.ts';
-import { isOfficeFileEdited, uploadOfficeSaves } from '../office/officeFileSession.ts';
+import { uploadOfficeSaves } from '../office/officeFileSession.ts';
 import { callItemProcedure, linkToUnsyncedFiles } from './boardItems.ts';
 
 const id = z.string().min(1).max(200);
@@ -19,10 +18,8 @@ const newIds = z.record(id, id);
 const copyRequest = z.strictObject({
   ...documents,
   key: id,
-  cutDocumentIds: z.array(id),
   newNodeIds: newIds.optional(),
 });
-const trashRequest = z.strictObject({ ...documents, cutNodeIds: z.array(id), onlyUnedited: z.boolean() });
 const filesRequest = z.strictObject({
   expectedUserId: id,
   boardId: id,
@@ -38,10 +35,8 @@ const ACCOUNT_CHANGED: Failure = { success: false, error: 'project_write_account
 export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAnswer> {
   const { data: request } = copyRequest.safeParse(sent);
   if (!request) return INVALID;
-  const { documentIds, cutDocumentIds, sourceBoardId, targetBoardId, expectedUserId, key, newNodeIds } = request;
+  const { documentIds, sourceBoardId, targetBoardId, expectedUserId, key, newNodeIds } = request;
   if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  // The editor would keep saving to the original, whose card is gone, and the pasted card would never show these edits.
-  if (cutDocumentIds.some(isOfficeFileEdited)) return { success: false, error: 'office_file_open_here' };
   const failure = await sendChanges(request);
   if (failure) return failure;
   if (await linkToUnsyncedFiles(documentIds, targetBoardId)) return { success: false, error: 'item_copy_unsent' };
@@ -49,7 +44,6 @@ export async function copyCardDocuments(sent: unknown): Promise<CardDocumentsAns
   const copy = {
     ...boards,
     p_document_ids: documentIds,
-    p_cut_document_ids: cutDocumentIds,
     p_key: key,
     ...(newNodeIds && { p_new_node_ids: newNodeIds }),
   };
@@ -67,19 +61,6 @@ export async function keepSharedFiles(sent: unknown): Promise<{ success: true } 
   const files = { p_board_id: boardId, p_asset_ids: assetIds, p_image_document_ids: imageDocumentIds };
   const answer = await callItemProcedure('rpc_board_files_keep', files, 'item_copy_failed');
   return answer.success ? { success: true } : answer;
-}
-
-export async function trashCutDocuments(sent: unknown): Promise<{ success: true; slides: string[] } | Failure> {
-  const { data: request } = trashRequest.safeParse(sent);
-  if (!request) return INVALID;
-  const { documentIds, sourceBoardId, targetBoardId, cutNodeIds, onlyUnedited, expectedUserId } = request;
-  if (!isSignedIn(expectedUserId)) return ACCOUNT_CHANGED;
-  const failure = onlyUnedited && (await sendChanges(request));
-  if (failure) return failure;
-  const boards = { p_source_board_id: sourceBoardId, p_target_board_id: targetBoardId };
-  const cut = { ...boards, p_document_ids: documentIds, p_cut_node_ids: cutNodeIds, p_only_unedited: onlyUnedited };
-  const answer = await callItemProcedure('rpc_board_documents_trash_cut', cut, 'item_copy_failed');
-  return answer.success ? { success: true, slides: z.array(id).parse(recordOf(answer).slides) } : answer;
 }
 
 const areSlides = (documentId: string) => documentId.startsWith('drawing_');

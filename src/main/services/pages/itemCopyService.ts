@@ -22,7 +22,4 @@ export function register(channels: AppChannels): void {
   channels.handle(IPC_CHANNELS.ITEM_COPY.KEEP_SHARED_FILES, (sent) =>
     answered(async () => (await import('./cardDocuments.ts')).keepSharedFiles(sent)),
   );
-  channels.handle(IPC_CHANNELS.ITEM_COPY.TRASH_CUT_DOCUMENTS, (sent) =>
-    answered(async () => (await import('./cardDocuments.ts')).trashCutDocuments(sent)),
-  );
 }

@@ -31,7 +31,7 @@ export async function copyCardDocuments(
   // The server copies its own versions, so send the latest changes first.
   const unsent = await sendDrafts(expectedUserId, documentIds);
   if (unsent.length) throw codedError('item_copy_unsent');
-  const documents = { expectedUserId, documentIds, cutDocumentIds: [], sourceBoardId, targetBoardId };
+  const documents = { expectedUserId, documentIds, sourceBoardId, targetBoardId };
   const request = JSON.stringify(documents);
   const key = unansweredKeys.get(request) ?? crypto.randomUUID();
   unansweredKeys.set(request, key);

@@ -16,8 +16,6 @@ const PASTE_FAILURES: Readonly<Record<string, TextKey>> = {
   sheet_edit_forbidden: 'canvas:paste.notAllowed',
   office_file_edit_forbidden: 'canvas:paste.notAllowed',
   edit_forbidden: 'canvas:paste.notAllowed',
-  office_file_open_here: 'canvas:paste.fileOpen',
-  item_edit_locked: 'canvas:paste.documentEdited',
   office_edits_separate: 'canvas:paste.editsSeparate',
   team_document_import_type_invalid: 'canvas:boardDocument.notForTeams',
   item_copy_unsent: 'canvas:paste.documentsUnsent',

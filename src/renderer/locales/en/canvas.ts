@@ -284,8 +284,6 @@ const canvas: English<typeof korean> = {
     documentsUploading:
       'Couldn’t paste because photos are still being added to a copied document. Paste again when they’re done.',
     editsSeparate: 'Your edits are now in a separate file. To paste them, copy the card of that file.',
-    fileOpen: 'Couldn’t move a file because it’s open in another program. Close it, then try again.',
-    documentEdited: 'Couldn’t move a document because it’s being edited elsewhere. Try again once it’s closed there.',
     cutReturned: 'The items you cut are back on their original board.',
   },
   missingLinks: {

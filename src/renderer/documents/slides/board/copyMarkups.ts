@@ -29,7 +29,6 @@ export async function copyMarkups(
     const answer = await invokeMain('item-copy:copy-documents', {
       expectedUserId: currentExpectedUserId() ?? '',
       documentIds,
-      cutDocumentIds: [],
       sourceBoardId: projects.from,
       targetBoardId: projects.to,
       newNodeIds,
