@@ -441,17 +441,18 @@ test('copies a project although its slides contain a number that Postgres cannot
 
 test('shortens names and titles that would slow down the lists of everybody on the project', async () => {
   const long = 'x'.repeat(5000);
-  await createBoard('board_long', { name: long });
+  await createBoard('board_long', { name: long, thumbnail_asset_id: long, last_mutation_id: long });
   const board = { p_user_id: mina.userId, p_board_id: 'board_long', p_project_id: 'proj_house' };
   await mina.client.rpc('update_board_metadata_cas', { ...board, p_expected_revision: 0, p_patch: { name: long } });
   await mina.client.from('projects').update({ name: long }).eq('id', 'proj_house');
   const page = { p_page_id: 'page_long-title', p_board_id: 'board_long', p_title: long, p_content: [] };
   await mina.client.rpc('rpc_page_create_with_lease', { ...page, p_holder_session_id: crypto.randomUUID() });
   const [lengths] = await cloud.backEnd.database.sql(
-    `select length(b.name) as board, length(f.name) as folder, length(p.title) as page
+    `select length(b.name) as board, length(f.name) as folder, length(p.title) as page,
+       concat(b.thumbnail_asset_id, b.last_mutation_id) as ids
      from boards b join projects f on f.id = b.project_id join pages p on p.board_id = b.id where b.id = 'board_long'`,
   );
-  expect(lengths).toEqual({ board: 200, folder: 200, page: 300 });
+  expect(lengths).toEqual({ board: 200, folder: 200, page: 300, ids: '' });
 });
 
 test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {

@@ -60,6 +60,27 @@ create trigger shorten_name before insert or update of name on projects
 create trigger shorten_name before insert or update of name on board_folders
   for each row when (char_length(new.name) > 200) execute function internal.shorten_name();
 
+-- The same for other texts in these lists. Longer ones can't be ids.
+create function internal.drop_long_thumbnail() returns trigger language plpgsql as $$
+begin
+  new.thumbnail_asset_id := null;
+  return new;
+end $$;
+create trigger drop_long_thumbnail before insert or update of thumbnail_asset_id on boards
+  for each row when (char_length(new.thumbnail_asset_id) > 200) execute function internal.drop_long_thumbnail();
+create trigger drop_long_thumbnail before insert or update of thumbnail_asset_id on projects
+  for each row when (char_length(new.thumbnail_asset_id) > 200) execute function internal.drop_long_thumbnail();
+create trigger drop_long_thumbnail before insert or update of thumbnail_asset_id on board_folders
+  for each row when (char_length(new.thumbnail_asset_id) > 200) execute function internal.drop_long_thumbnail();
+
+create function internal.drop_long_mutation() returns trigger language plpgsql as $$
+begin
+  new.last_mutation_id := null;
+  return new;
+end $$;
+create trigger drop_long_mutation before insert or update of last_mutation_id on boards
+  for each row when (char_length(new.last_mutation_id) > 200) execute function internal.drop_long_mutation();
+
 create function internal.shorten_title() returns trigger language plpgsql as $$
 begin
   new.title := left(new.title, 300);
@@ -74,6 +95,10 @@ grant select, insert on projects_v2 to authenticated;
 grant select on boards, board_canvases to authenticated;
 
 create policy own_folders on projects to authenticated using (user_id = (select auth.uid()));
+-- The ids that `create_folder` accepts. People who share the folder get it in their lists.
+create policy new_folders on projects as restrictive for insert to authenticated with check (id ~ '^proj_[A-Za-z0-9_-]{1,155}$');
+create policy new_board_folders on board_folders as restrictive for insert to authenticated
+  with check (id ~ '^proj_[A-Za-z0-9_-]{1,155}$');
 -- `org_id` must be null. Otherwise a user could access the files of a team by entering its id.
 create policy own_workspace on projects_v2 to authenticated
   using (user_id = (select auth.uid()) and scope_type = 'personal')
