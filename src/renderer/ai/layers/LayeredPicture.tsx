@@ -17,7 +17,7 @@ import { cancelJob, discardRun, resubmit } from '../run/runs.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { drawLayers } from './drawLayers.ts';
 import styles from './Layers.module.css';
-import { changesKey, layerChanges, withOpenChanges } from './layerChanges.ts';
+import { changesKey, layerChanges } from './layerChanges.ts';
 import { layerRuns } from './layerRuns.ts';
 
 const { View } = pictureView;
@@ -48,7 +48,6 @@ function LayeredPicture(props: NodeViewProps) {
 export const layeredView: NodeView = {
   ...pictureView,
   View: LayeredPicture,
-  nodeToCopy: ({ board }, node) => withOpenChanges(board.boardId, node),
   open: (canvas, { id: nodeId }) => openStage(canvas, { kind: 'viewer', nodeId }),
 };
 

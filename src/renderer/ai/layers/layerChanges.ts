@@ -10,13 +10,7 @@ import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { BoardEnvelope, BoardNode } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import {
-  isLayerImageOutdated,
-  type LayerStackSnapshot,
-  layerImageOf,
-  layersOf,
-} from '../../../shared/layers/layerStack.ts';
-import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
+import { type LayerStackSnapshot, layerImageOf, layersOf } from '../../../shared/layers/layerStack.ts';
 import { startPictureEdit } from '../../board/nodes/picture/finalPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
@@ -35,11 +29,6 @@ interface OpenChanges {
 export const layerChanges = createStore<ReadonlyMap<string, OpenChanges>>(() => new Map());
 
 const SAVE_DELAYS = { delayMs: 300, maxWaitMs: 2_000 };
-/**
- * Merged images are created a bit later, at a different time in each window: usually, the image of another user arrives
- * first.
- */
-const MERGED_DELAY_MS = 1_000 + Math.random() * 4_000;
 const LOADED_SIZE = 1024;
 /** The time that the node needs to draw the loaded picture. */
 const DRAWING_MS = 500;
@@ -56,19 +45,6 @@ export function withChanges(
   changes: readonly LayerChange[],
 ): LayerStackSnapshot | null {
   return changes.reduce((changed, change) => changed && changeStack(changed, change), stack);
-}
-
-/**
- * Returns the node with the changes that are not on the board yet. Otherwise, a copy would show a layer that was just
- * hidden. The board that gets the copy creates its image, because the copy has the image from before the changes.
- */
-export function withOpenChanges(boardId: ProjectId, node: BoardNode): BoardNode {
-  const changes = layerChanges.getState().get(changesKey(boardId, node.id))?.changes ?? [];
-  const stack = changes.length > 0 && layersOf(node);
-  if (!stack) return node;
-  const layerStack = withChanges(stack, changes) ?? withoutLayers(stack);
-  const layerImage = node.data.layerImage ?? layerImageOf(stack, String(node.data.assetId));
-  return { ...node, data: { ...node.data, layerStack, layerImage } };
 }
 
 export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChange): void {
@@ -90,58 +66,6 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
-  // Otherwise, undo would revert an earlier edit, and the change would be saved nevertheless.
-  startAddition(place.board, {
-    isPending: () => layerChanges.getState().get(key)?.changes.includes(change) === true,
-    onCancel: () => cancelChange(place, nodeId, change),
-  });
-}
-
-function cancelChange(place: LayerPlace, nodeId: string, change: LayerChange): void {
-  const key = changesKey(place.board.boardId, nodeId);
-  const node = nodeOf(place, nodeId);
-  const stack = node && layersOf(node);
-  const changes = (layerChanges.getState().get(key)?.changes ?? []).filter((other) => other !== change);
-  if (stack) note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
-}
-
-/**
- * Creates the images of nodes that don't show all changes of their layers: several people have changed them at the same
- * time, or the node was copied while a change was being saved. Returns the function that stops it.
- */
-export function updateOutdatedImages(place: LayerPlace): () => void {
-  const { store } = place.board;
-  const checked = new WeakSet<BoardNode>();
-  /** Each stack is tried only once, because its layers may be unavailable on this computer. */
-  const tried = new WeakSet<object>();
-  let isStopped = false;
-
-  async function update(nodeId: string): Promise<void> {
-    await pause(MERGED_DELAY_MS);
-    const node = nodeOf(place, nodeId);
-    if (!isStopped && node && isLayerImageOutdated(node)) await saveChanges(place, nodeId);
-  }
-
-  function look(): void {
-    const { content, editable } = store.getState();
-    for (const node of editable ? content.nodes : []) {
-      if (!node.data.layerStack || checked.has(node)) continue;
-      checked.add(node);
-      const stack = isLayerImageOutdated(node) && layersOf(node);
-      if (!stack || tried.has(stack)) continue;
-      tried.add(stack);
-      startPictureEdit(place.board, node.id, update(node.id));
-    }
-  }
-
-  look();
-  const release = store.subscribe(({ content, editable }, before) => {
-    if (content.nodes !== before.content.nodes || editable !== before.editable) look();
-  });
-  return () => {
-    release();
-    isStopped = true;
-  };
 }
 
 /** Also resolves if the changes could not be saved. */
@@ -167,17 +91,16 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
   const changesOf = () => layerChanges.getState().get(key)?.changes ?? [];
   const shownNode = () => nodeOf(place, nodeId) ?? { data: {} };
   try {
-    while (changesOf().length > 0 || isLayerImageOutdated(shownNode())) {
+    while (changesOf().length > 0) {
       const known = layersOf(shownNode());
       if (!known) break;
       const changes = changesOf();
-      if (changes.length === 0) note(key, { changes, preview: known });
       const stack = withChanges(known, changes);
       const engine = createLayerEngine(place.board.boardId);
       const picture = await composeView(place, engine, nodeId, stack ?? withoutLayers(known));
       // The user has made more changes, or another user has changed the picture, so this version is already outdated.
       if (changesOf() !== changes || !isSameValue(layersOf(shownNode()), known)) continue;
-      const shown = showLayers(place, nodeId, stack, picture, changes.length ? {} : 'none');
+      const shown = showLayers(place, nodeId, stack, picture);
       if (!shown) break;
       note(key, { changes: [], preview: layerChanges.getState().get(key)?.preview ?? null });
       void shown.savedRemotely.then(engine.release, () => {});
@@ -186,8 +109,7 @@ async function saveChanges(place: LayerPlace, nodeId: string): Promise<void> {
     }
   } catch (error) {
     console.warn('[layers] a change could not be saved:', messageOf(error));
-    // Another user will create the merged image.
-    if (changesOf().length > 0) notifyFailure(error);
+    notifyFailure(error);
   }
   saving.delete(key);
   note(key, null);

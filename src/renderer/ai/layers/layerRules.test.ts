@@ -1,24 +1,20 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
-  isLayerImageOutdated,
   isValidLayerStackSnapshot,
   type Layer,
-  type LayerStackSnapshot,
-  layerImageOf,
   layersOf,
   numberLayers,
   visibleLayers,
 } from '../../../shared/layers/layerStack.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
-import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
-import { finalNodeOf, withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
+import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import { composeView, type LayerPlace } from './composeView.ts';
-import { changeLayer, changesKey, layerChanges, updateOutdatedImages, withOpenChanges } from './layerChanges.ts';
-import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceVersions } from './layerRules.ts';
+import { changeLayer } from './layerChanges.ts';
+import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceLayer } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
 vi.mock('../../project/layers/layerStacks.ts', () => ({ requestLayerStack: vi.fn() }));
@@ -74,25 +70,11 @@ test('starts a changed edit below its old layer, and puts the new one in its pla
   expect(belowLayer(stack, 'layer_two').view.visibleLayerIds).toEqual(['layer_one']);
   expect(compositeLayersOf(belowLayer(stack, 'layer_one'))).toEqual([]);
   const added = addLayers(stack, { pending, stack, ownerUserId: 'mina', layers: [layer('layer_new')] });
-  const replaced = replaceVersions(added, 'layer_new', { older: ['layer_one'], newer: [] });
+  const replaced = replaceLayer(added, 'layer_one', 'layer_new');
   expect(replaced.layers.map(({ layerId }) => layerId)).toEqual(['layer_one', 'layer_new', 'layer_two']);
   expect(visibleLayers(replaced).map(({ layerId }) => layerId)).toEqual(['layer_new', 'layer_two']);
   expect(isValidLayerStackSnapshot(replaced)).toBe(true);
-  expect(replaceVersions(added, 'layer_new', { older: ['layer_deleted'], newer: [] })).toBe(added);
-});
-
-test.each([
-  ['in their order', ['one', 'two', 'three']],
-  ['the newest first', ['three', 'two', 'one']],
-  ['the oldest last', ['two', 'three', 'one']],
-])('shows only the newest version of an edit if they arrive %s', (_case, order) => {
-  const versions = ['one', 'two', 'three'];
-  const arrived = order.reduce<LayerStackSnapshot | null>((known, name) => {
-    const at = versions.indexOf(name);
-    const added = addLayers(known, { pending, stack, ownerUserId: 'mina', layers: [layer(name)] });
-    return replaceVersions(added, name, { older: versions.slice(0, at), newer: versions.slice(at + 1) });
-  }, null);
-  expect(arrived?.view.visibleLayerIds).toEqual(['three']);
+  expect(replaceLayer(added, 'layer_deleted', 'layer_new')).toBe(added);
 });
 
 test('leaves out hidden and deleted layers, and removes the stack with its last layer', () => {
@@ -106,23 +88,6 @@ test('leaves out hidden and deleted layers, and removes the stack with its last 
     { layerId: 'layer_two', isRemoved: true },
   ]);
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
-});
-
-test('cancels only a change that is not on the board yet, and only before another edit', () => {
-  const data = { assetId: PHOTO, layerStack: stack };
-  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
-  const board = createOpenBoard({
-    boardId: 'board',
-    backEnd: createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] } }),
-  });
-  const place = { board, assets: {} } as unknown as LayerPlace;
-  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
-  expect([cancelAddition(board), cancelAddition(board)]).toEqual([true, false]);
-  expect(layerChanges.getState().get(changesKey('board', 'photo'))).toEqual({ changes: [], preview: stack });
-
-  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
-  board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
-  expect(cancelAddition(board)).toBe(false);
 });
 
 test('waits for the final image of a changed layer before a tool uses it', async () => {
@@ -149,36 +114,8 @@ test('waits for the final image of a changed layer before a tool uses it', async
   changeLayer(place, 'photo', { kind: 'visibility', layerId: 'layer_one', isVisible: false });
   use();
   expect(used).toEqual([PHOTO]);
-  const copy = withOpenChanges(board.boardId, itemOf().node);
-  expect([layersOf(copy)?.view.visibleLayerIds, isLayerImageOutdated(copy)]).toEqual([['layer_two'], true]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(used).toEqual([PHOTO, RESULT]);
-  // Documents paste the copy, whose image is still the previous one.
-  expect((await finalNodeOf(board, copy)).data.assetId).toBe(RESULT);
-});
-
-test('creates the image again after a merge, without an undo step', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const merged = { assetId: RESULT, mimeType: 'image/png', ...frame } as const;
-  vi.mocked(composeView).mockResolvedValue(merged);
-  // The image of the node was created when it had only one of the layers.
-  const layerImage = layerImageOf({ ...stack, layers: stack.layers.slice(0, 1) }, PHOTO);
-  const data = { assetId: PHOTO, layerStack: stack, layerImage };
-  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
-  const backEnd = createMemoryBackEnd({ boardId: 'merged', body: { nodes: [node] } });
-  const board = createOpenBoard({ boardId: 'merged', backEnd, readOnly: true });
-  const stop = updateOutdatedImages({ board, assets: { loadAsset: async () => null } } as unknown as LayerPlace);
-  // For example, because a viewer was made an editor.
-  board.setAccess('read-write');
-  const final = finalNodeOf(board, node);
-  await vi.advanceTimersByTimeAsync(60_000);
-  stop();
-  const [shown] = board.store.getState().content.nodes;
-  expect(shown?.data).toMatchObject({ ...merged, layerStack: { view: { assetId: RESULT } } });
-  expect([isLayerImageOutdated(node), shown && isLayerImageOutdated(shown)]).toEqual([true, false]);
-  expect(board.store.getState().canUndo).toBe(false);
-  expect((await final).data.assetId).toBe(RESULT);
 });
 
 test('sends a quick undo to the store only after the change has arrived', async () => {

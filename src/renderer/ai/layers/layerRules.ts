@@ -112,20 +112,8 @@ export function addLayers(known: LayerStackSnapshot | null, additions: Additions
   };
 }
 
-/** Shows a new version of an edit instead of the older ones, unless a newer one has arrived first. */
-export function replaceVersions(
-  stack: LayerStackSnapshot,
-  layerId: string,
-  { older, newer }: { older: readonly string[]; newer: readonly string[] },
-): LayerStackSnapshot {
-  const replaced = older.reduce((changed, id) => replaceLayer(changed, id, layerId), stack);
-  const { visibleLayerIds } = replaced.view;
-  if (!visibleLayerIds.some((id) => newer.includes(id))) return replaced;
-  return { ...replaced, view: { ...replaced.view, visibleLayerIds: visibleLayerIds.filter((id) => id !== layerId) } };
-}
-
 /** Hides the old version of an edit, and puts the new one in its place. Later edits stay above both. */
-function replaceLayer(stack: LayerStackSnapshot, oldId: string, newId: string): LayerStackSnapshot {
+export function replaceLayer(stack: LayerStackSnapshot, oldId: string, newId: string): LayerStackSnapshot {
   const replacement = stack.layers.find(({ layerId }) => layerId === newId);
   const others = stack.layers.filter(({ layerId }) => layerId !== newId);
   const at = others.findIndex(({ layerId }) => layerId === oldId);

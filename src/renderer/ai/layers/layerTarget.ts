@@ -30,17 +30,11 @@ export interface LayerTarget {
   earlierLayerIds: readonly string[];
   /** The previous version of the same edit, which the result replaces. */
   replacedLayerId: string | null;
-  /**
-   * Other versions of the same edit that were still running when this one was started. The result replaces them, too. Some may
-   * have failed.
-   */
-  unfinishedLayerIds: readonly string[];
 }
 
 /** Returns null if this version can't read the record. */
 export function readLayerTarget(target: PlainRecord): LayerTarget | null {
-  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds, replacedLayerId, unfinishedLayerIds } =
-    recordOf(target);
+  const { pendingLayer, boardId, canvasId, turns, earlierLayerIds, replacedLayerId } = recordOf(target);
   if (!isValidPendingLayer(pendingLayer)) return null;
   return {
     pendingLayer,
@@ -49,7 +43,6 @@ export function readLayerTarget(target: PlainRecord): LayerTarget | null {
     turns: turnsOf(Number(turns) * 90),
     earlierLayerIds: listOf(earlierLayerIds).map(textOf),
     replacedLayerId: textOf(replacedLayerId) || null,
-    unfinishedLayerIds: listOf(unfinishedLayerIds).map(textOf),
   };
 }
 

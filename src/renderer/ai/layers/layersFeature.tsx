@@ -9,7 +9,6 @@ import { isImageDocument, isImageToolSourceNode } from '../board/generateDock.ts
 import { isStoredModel } from '../models/openModel.ts';
 import { layeredView } from './LayeredPicture.tsx';
 import { LayersPanel } from './LayersPanel.tsx';
-import { updateOutdatedImages } from './layerChanges.ts';
 import './layerDestination.ts';
 import { followLayerRuns } from './layerRuns.ts';
 import { followLayerEdits } from './layerSync.ts';
@@ -36,9 +35,8 @@ export const layersFeature: BoardFeature = {
 };
 
 function LayerFollower() {
-  const { board, assets } = useCanvas();
+  const { board } = useCanvas();
   useEffect(() => followLayerEdits(board), [board]);
-  useEffect(() => updateOutdatedImages({ board, assets }), [board, assets]);
   useEffect(followLayerRuns, []);
   return null;
 }

@@ -55,8 +55,6 @@ export interface NewLayer extends Partial<Pick<PendingLayer, 'engine' | 'whole' 
   madeFromTurns?: NodePicture['turns'] | undefined;
   /** The previous version of the same edit. The AI gets the picture without it, and the result replaces it. */
   replacedLayerId?: string | null;
-  /** See `LayerTarget`. */
-  unfinishedLayerIds?: readonly string[];
 }
 
 type Place = Pick<BoardCanvasCore, 'board' | 'assets'>;
@@ -83,7 +81,6 @@ export async function prepareLayer(
     madeFrom,
     madeFromTurns,
     replacedLayerId = null,
-    unfinishedLayerIds = [],
   }: NewLayer,
 ): Promise<{ source: NonNullable<Generation['source']>; destination: FeatureDestination }> {
   const { boardId } = place.board;
@@ -123,7 +120,6 @@ export async function prepareLayer(
     turns,
     earlierLayerIds,
     replacedLayerId,
-    unfinishedLayerIds,
   };
   const current = place.board.store.getState().content.nodes.find(({ id }) => id === node.id);
   if (!current || !isSamePicture(current, target)) throw codedError(PICTURE_GONE);

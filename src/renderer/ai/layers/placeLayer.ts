@@ -13,9 +13,8 @@ import {
   MAX_LAYERS,
   type PendingLayer,
 } from '../../../shared/layers/layerStack.ts';
-import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
-import { currentExpectedUserId, invokeMain } from '../../bridge/index.ts';
+import { currentExpectedUserId } from '../../bridge/index.ts';
 import { i18n, textOf } from '../../locales/index.ts';
 import { openBoards, projects } from '../../project/index.ts';
 import { createOrOpenDefaultLayerStack, loadLayerStack, requestLayerStack } from '../../project/layers/layerStacks.ts';
@@ -23,13 +22,13 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { isDeletedCanvas } from '../../project/state/canvasLists.ts';
 import { addToast } from '../../ui/index.ts';
 import type { FinishedRun } from '../run/destinations.ts';
-import { isEditable, itemOfRun, type RunItem } from '../run/itemRuns.ts';
+import { isEditable } from '../run/itemRuns.ts';
 import { editAutomatically, isSessionOpen, waitUntilSaved } from '../run/openSessions.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { composeView } from './composeView.ts';
 import { nodeOf, showLayers } from './layerChanges.ts';
 import { createLayerEngine, type LayerEngine } from './layerEngine.ts';
-import { addLayers, missingLayers, replaceVersions } from './layerRules.ts';
+import { addLayers, missingLayers, replaceLayer } from './layerRules.ts';
 import { isSamePicture, type LayerTarget, layerIdOf, readLayerTarget, rotateToStored } from './layerTarget.ts';
 
 type Stack = Omit<LayerStack, 'version'>;
@@ -47,18 +46,9 @@ const TEMPORARY = ['layer_asset_unavailable', 'layer_asset_save_failed', 'asset_
 /** Other runs may have reached the maximum number of layers since this one was started. */
 const STACK_FULL = 'layer_stack_full';
 
-/**
- * The `unfinishedLayerIds` of the results that have arrived in this window. If one of those layers arrives later, it must not
- * cover the newer version.
- */
-const olderVersions = new Map<string, readonly string[]>();
-
 const CONNECTING_MS = 10_000;
 
 const CHECK_MS = 1_000;
-/** A picture that was cut is usually pasted soon, and a deleted one may come back by undo. */
-const RETURN_CHECKS = 60;
-
 /** The result of a job, or a picture that was created in this window. */
 export interface LayerResult extends Pick<FinishedRun, 'target'> {
   job: Pick<FinishedRun['job'], 'id' | 'createdAt' | 'resultAssetId' | 'assetId'>;
@@ -69,19 +59,16 @@ export async function placeLayer({ job, target: saved }: LayerResult): Promise<'
   const nodeId = target?.pendingLayer.parentNodeId;
   if (!target || !nodeId) return 'gone';
   const layerId = layerIdOf(job.id);
-  olderVersions.set(layerId, target.unfinishedLayerIds);
   for (;;) {
-    const picture = await openedPicture(target, { nodeId, jobId: job.id });
-    if (!picture) {
+    const session = await openedBoard(target, nodeId);
+    if (!session) {
       if (!projects.isDeleted(target.boardId)) void notify('layers:pictureGone');
       return 'gone';
     }
-    const { session, node } = picture;
-    const run = { job, target, nodeId: node.id, layerId };
+    const run = { job, target, nodeId, layerId };
     const hide = session.show();
     try {
       await connected(session);
-      await bringFiles(session, run);
       const outcome = await placeOn(session, run);
       if (outcome) return outcome;
     } catch (error) {
@@ -110,10 +97,7 @@ async function connected({ people }: BoardSession): Promise<void> {
   await Promise.race([promise, pause(CONNECTING_MS)]).finally(release);
 }
 
-/**
- * Returns null if the board was closed or has become read-only, or if the picture was cut in the meantime. It may have
- * been pasted since.
- */
+/** Returns null if the board was closed or has become read-only, or if the picture was deleted in the meantime. */
 async function placeOn(session: BoardSession, run: LayerRun): Promise<'placed' | 'gone' | null> {
   const { nodeId, layerId } = run;
   const { boardId } = session;
@@ -249,20 +233,16 @@ async function showMissing(
   stack: Stack,
 ): Promise<{ isUndone: () => boolean } | null> {
   const { boardId } = session;
-  const { pendingLayer: pending, earlierLayerIds, replacedLayerId, unfinishedLayerIds } = target;
-  const older = [...(replacedLayerId ? [replacedLayerId] : []), ...unfinishedLayerIds];
-  // If the picture was cut and pasted, its stored layers may name the original node.
-  const nodeIds = new Set([nodeId, pending.parentNodeId ?? nodeId]);
+  const { pendingLayer: pending, earlierLayerIds, replacedLayerId } = target;
   for (;;) {
     const node = nodeOf(session, nodeId);
     const ownerUserId = currentExpectedUserId();
     const known = node && layersOf(node);
-    const layers = [...nodeIds].flatMap((id) => missingLayers(known, stack, { boardId, nodeId: id, earlierLayerIds }));
+    const layers = missingLayers(known, stack, { boardId, nodeId, earlierLayerIds });
     if (!node || !ownerUserId || layers.length === 0 || !isSamePicture(node, target)) return null;
     const engine = createLayerEngine(boardId);
     const added = addLayers(known, { pending, stack, ownerUserId, layers });
-    const newer = [...olderVersions].flatMap(([id, olderIds]) => (olderIds.includes(layerId) ? id : []));
-    const next = replaceVersions(added, layerId, { older, newer });
+    const next = replacedLayerId ? replaceLayer(added, replacedLayerId, layerId) : added;
     const picture = await composeView(session, engine, nodeId, next);
     // The user may have changed the layers or cropped the picture while the new one was being created.
     const now = nodeOf(session, nodeId)?.data;
@@ -284,33 +264,13 @@ async function showMissing(
 }
 
 /** Waits until the board with the picture can be edited. Returns null if the picture or its board was deleted. */
-async function openedPicture(
-  { boardId, canvasId }: LayerTarget,
-  { nodeId, jobId }: { nodeId: string; jobId: string },
-): Promise<Pick<RunItem, 'session' | 'node'> | null> {
-  for (let checks = 0; checks < RETURN_CHECKS; ) {
+async function openedBoard({ boardId, canvasId }: LayerTarget, nodeId: string): Promise<BoardSession | null> {
+  while (!projects.isDeleted(boardId) && !isDeletedCanvas({ boardId, canvasId })) {
     const open = openBoards.get(boardId);
-    const home = open?.canvasId === canvasId && isEditable(open) ? open : null;
-    const original = home && nodeOf(home, nodeId);
-    const picture = original ? { session: home, node: original } : itemOfRun(jobId);
-    if (picture || projects.isDeleted(boardId)) return picture;
-    if (home || isDeletedCanvas({ boardId, canvasId })) checks += 1;
+    if (open?.canvasId === canvasId && isEditable(open)) return nodeOf(open, nodeId) && open;
     await pause(CHECK_MS);
   }
   return null;
-}
-
-/** If the picture was moved to or from a board of a team, the new board can't read the result yet. */
-async function bringFiles({ boardId: targetBoardId }: BoardSession, { job, target }: LayerRun): Promise<void> {
-  const { boardId: sourceBoardId, pendingLayer } = target;
-  const expectedUserId = currentExpectedUserId();
-  if (sourceBoardId === targetBoardId || ![sourceBoardId, targetBoardId].some(namesTeamBoard) || !expectedUserId)
-    return;
-  const assetIds = [job.resultAssetId ?? job.assetId, pendingLayer.inputAssetId, pendingLayer.intent.maskAssetId];
-  const sourceAssetIds = [...new Set(assetIds.filter((assetId) => typeof assetId === 'string'))];
-  const operationId = crypto.randomUUID();
-  const request = { operationId, expectedUserId, sourceAssetIds, sourceBoardId, targetBoardId };
-  await invokeMain('asset:materialize-shared-to-board', request);
 }
 
 async function notify(

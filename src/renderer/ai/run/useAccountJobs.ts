@@ -19,7 +19,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { destinationOf, onDestination } from './destinations.ts';
 import { jobFailureText } from './failures.ts';
-import { itemOfRun, itemRunsOf, keepMovedRuns, noteItemChanges } from './itemRuns.ts';
+import { itemRunsOf } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
@@ -75,15 +75,8 @@ export function useAccountJobs(): void {
         followed.add(session);
         session.board.store.subscribe((view, before) => {
           const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
-          if (isNews && isSessionOpen(session)) {
-            settle(session);
-            // The job of a picture may have finished after the user had cut it, and before it was pasted.
-            if (noteItemChanges(session, view.content.nodes, before.content.nodes)) {
-              // The current edit must end first.
-              queueMicrotask(keepMovedRuns);
-              delivery.settle();
-            }
-          } else if (!isSessionOpen(session)) followed.delete(session);
+          if (isNews && isSessionOpen(session)) settle(session);
+          else if (!isSessionOpen(session)) followed.delete(session);
         });
       }
       settleAll();
@@ -173,7 +166,7 @@ async function notifyAboutLostBoard(): Promise<void> {
 /** The result is only in the history, which the page of the tool shows. */
 async function notifyAboutRun(run: SavedRun): Promise<void> {
   const { tool } = run.generation;
-  const boardId = itemOfRun(run.jobId)?.session.boardId ?? boardOfRun(run);
+  const boardId = boardOfRun(run);
   if (boardId) return notifyElsewhere(boardId);
   const { route } = placeOf(location.hash);
   if (route === toolRoute(tool) || !aiToolOf(tool)?.page) return;

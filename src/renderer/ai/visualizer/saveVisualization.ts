@@ -69,7 +69,6 @@ export async function saveVisualization(
   const surfaces = laidSurfaces(state.surfaces, masks);
   const request: LaidPicture = { assetId: source.assetId, photoId, cage, measuredPlanes, surfaces };
   const place = output.isLayer ? layerNodeOf(session) : null;
-  const layers = (place && layersOf(place.node)?.layers) ?? [];
   const settingsFor = async (boardId: ProjectId | null) => {
     const settings = await settingsToSave(state, output, { size, boardId });
     if (output.mode === 'shown') return settings;
@@ -94,7 +93,6 @@ export async function saveVisualization(
         madeFrom: source.assetId,
         madeFromTurns: source.photo?.turns,
         replacedLayerId: replacedLayerOf(place.node, state.layerIds),
-        unfinishedLayerIds: state.layerIds.filter((id) => !layers.some(({ layerId }) => layerId === id)),
       });
       const jobId = drawn
         ? await addLayer(session, { settings, layer, drawn })

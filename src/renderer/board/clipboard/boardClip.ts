@@ -60,17 +60,16 @@ export function clipSelection(
     userId: currentAccount().userId,
     boardId: canvas.board.boardId,
     scope: canvas.assetScope(),
-    nodes: copied.map((node) => prepareNodeForClipboard(withVisibleChanges(canvas, node))),
+    nodes: copied.map((node) => prepareNodeForClipboard(withCurrentTitle(canvas, node))),
     edges: edges.filter(({ source, target }) => ids.has(source) && ids.has(target)),
     strokes,
   };
 }
 
-function withVisibleChanges(canvas: BoardCanvasCore, node: BoardNode): BoardNode {
+function withCurrentTitle(canvas: BoardCanvasCore, node: BoardNode): BoardNode {
   const view = canvas.features.viewOf(node);
   const title = splitAssetIds(view.documentTitle?.(canvas, node) ?? '');
-  if (title) return { ...node, data: { ...node.data, title, label: title } };
-  return view.nodeToCopy?.(canvas, node) ?? node;
+  return title ? { ...node, data: { ...node.data, title, label: title } } : node;
 }
 
 const MARK = 'data-board-clip';

@@ -21,8 +21,6 @@ export interface NodeView {
    * stored with the card does not follow when the document is renamed.
    */
   documentTitle?(canvas: BoardCanvasCore, node: BoardNode): string | undefined;
-  /** Returns the node as it is copied, with changes that are visible but not on the board yet. */
-  nodeToCopy?(canvas: BoardCanvasCore, node: BoardNode): BoardNode;
   /** Returns whether the node has text that can be edited. */
   hasEditableText?(node: BoardNode): boolean;
   /** Called for a click while the node is the only selected one. Returns true if the node handled it. */

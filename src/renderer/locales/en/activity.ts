@@ -54,8 +54,6 @@ const activity: English<typeof korean> = {
     pictureChanged: 'The image on the board has been cropped or replaced since. Save the result as a new image.',
     pictureGone:
       'The image has been deleted, moved or cropped since, so the edit wasn’t started. Select the image again.',
-    pictureElsewhere:
-      'Open the board with the image and try again. If you moved the image to another project, select the area again there.',
     shape: 'The selected AI model doesn’t support the shape of this image. Choose another model.',
     tooLarge: 'This image is too large for the selected AI model. Choose a smaller image.',
     prompt: 'Describe the scene you want to create.',
