@@ -4,7 +4,6 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { MaskEdit } from '../kit/mask/useMask.ts';
-import type { AiRun } from '../run/runs.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
@@ -14,7 +13,7 @@ const { shown, node, prepareLayer, prepareErase, startRun } = vi.hoisted(() => (
   node: { id: 'n', data: { rotation: 180 } },
   prepareLayer: vi.fn(async (..._: unknown[]) => ({})),
   prepareErase: vi.fn(async () => ({})),
-  startRun: vi.fn<(run: AiRun) => Promise<string>>(async () => 'job'),
+  startRun: vi.fn(async () => 'job'),
 }));
 vi.mock('../../board/canvas/CanvasContext.ts', () => {
   const scene = { byId: new Map([['n', { node }]]) };
@@ -59,23 +58,6 @@ async function openStage() {
     close: () => act(async () => root.unmount()),
   };
 }
-
-test('keeps the selection until the server accepts the request, and what the user has added since', async () => {
-  const first = await openStage();
-  await first.draw();
-  await first.erase();
-  await first.close();
-  const second = await openStage();
-  expect(shown.mask.shapes).toHaveLength(1);
-  await second.draw();
-  startRun.mock.lastCall?.[0].onAccepted?.();
-  expect(shown.mask.shapes).toHaveLength(2);
-  await second.erase();
-  await second.close();
-  startRun.mock.lastCall?.[0].onAccepted?.();
-  await openStage();
-  expect(shown.mask.shapes).toEqual([]);
-});
 
 test('does not send the selection again if the view is reopened while it is being sent', async () => {
   startRun.mockClear();

@@ -8,7 +8,7 @@ import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button, Checkbox, Message } from '../../ui/index.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
 import { maskFile } from '../kit/mask/maskShapes.ts';
-import { removeSentMask, useMask } from '../kit/mask/useMask.ts';
+import { useMask } from '../kit/mask/useMask.ts';
 import { useIsStarting, whileStarting } from '../kit/page/toolState.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
@@ -56,9 +56,7 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
       closeEraseStage(canvas, nodeId, assetId);
       if (!item) return;
       const place = layer ?? { source: { nodeId, assetId }, destination: placeBeside(canvas, item) };
-      // Keep the selection until then: if the server refuses the request, the user would have to paint it again.
-      const onAccepted = () => removeSentMask(maskKey, mask.shapes);
-      await startRun({ tool: 'erase', settings, assets: canvas.assets, onAccepted, ...place });
+      await startRun({ tool: 'erase', settings, assets: canvas.assets, ...place });
     } catch (error) {
       addToast({ type: 'error', message: failureText(messageOf(error)) });
     }

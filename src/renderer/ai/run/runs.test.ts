@@ -119,24 +119,22 @@ test('starts a run once for a double-click, and again for a later click', async 
   expect(board.store.getState().content.nodes).toHaveLength(3);
 });
 
-test('offers to repeat a refused run if that can help, and reports when it was accepted', async () => {
+test('offers to repeat a refused run if that can help', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   vi.stubGlobal('location', { hash: '#/board?id=b' });
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
   const destination = { kind: 'node', board, rect: { x: 0, y: 0, width: 360, height: 360 } } as const;
-  const onAccepted = vi.fn();
   const refusedWith = async (error: string) => {
     addToast.mockClear();
     submitRun.mockResolvedValueOnce({ success: false, error, notAccepted: true } as { success: boolean });
-    await startRun({ tool: 'erase', settings: { error }, assets: {} as BoardAssets, destination, onAccepted });
+    await startRun({ tool: 'erase', settings: { error }, assets: {} as BoardAssets, destination });
     await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
     return addToast.mock.lastCall?.[0].actions?.[0];
   };
   expect(await refusedWith('generation_quota_exceeded')).toBeUndefined();
   const retry = await refusedWith('team_ai_access_denied');
-  expect(onAccepted).not.toHaveBeenCalled();
   retry.onClick();
-  await vi.waitFor(() => expect(onAccepted).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(board.store.getState().content.nodes).toHaveLength(1));
 });
 
 test('dismisses the offer to repeat a refused run when the user starts the same run again', async () => {
@@ -166,20 +164,20 @@ test('keeps a failed item with its settings if the next attempt is refused or un
   const generation = { tool: 'create', settings: { prompt: 'a long description' }, source: null };
   const failed = newWaitingNode({ ...ids, generation, rect: { x: 0, y: 0, width: 360, height: 360 } });
   board.edit([{ type: 'nodes.add', nodes: [failed] }]);
-  addToast.mockClear();
+  const shown = () => board.store.getState().content.nodes.map((node) => ({ ...readWaiting(node), id: node.id }));
   submitRun.mockResolvedValueOnce({ success: false, error: 'generation_quota_exceeded', notAccepted: true } as never);
   await runAgain({ board, assets: {} as BoardAssets }, failed.id);
-  await vi.waitFor(() => expect(addToast).toHaveBeenCalled());
-  expect(board.store.getState().content.nodes).toEqual([failed]);
+  const kept = [{ id: failed.id, generation, failure: 'generation_quota_exceeded' }];
+  await vi.waitFor(() => expect(shown()).toMatchObject(kept));
 
   vi.stubGlobal('tarvexbrdBridge', { invoke: async () => ({ success: true, cancelled: true }) });
   await runAgain({ board, assets: {} as BoardAssets }, failed.id);
-  expect(board.store.getState().content.nodes).not.toContainEqual(failed);
+  expect(shown()).toMatchObject([{ id: failed.id, generation, failure: null }]);
   expect(cancelAddition(board)).toBe(true);
-  expect(board.store.getState().content.nodes).toEqual([failed]);
+  expect(shown()).toMatchObject(kept);
 });
 
-test('replaces the failed item of a run that its page repeats, but only once the server accepts the new run', async () => {
+test('starts the failed item of a run again that its page repeats', async () => {
   setCurrentAccount({ userId: 'u', sessionIncarnation: 1 });
   vi.stubGlobal('location', { hash: '#/ai/create' });
   const board = createOpenBoard({ boardId: 'b', backEnd: createMemoryBackEnd({ boardId: 'b', body: {} }) });
@@ -197,13 +195,14 @@ test('replaces the failed item of a run that its page repeats, but only once the
   };
   submitRun.mockResolvedValueOnce({ success: false, error: 'generation_quota_exceeded', notAccepted: true } as never);
   const refused = await run('job', true, 'first retry');
-  await vi.waitFor(() => expect(nodes()).toEqual([failed]));
+  const failure = 'generation_quota_exceeded';
+  await vi.waitFor(() => expect(nodes()).toMatchObject([{ id: failed.id, data: { failure } }]));
   await run(refused ?? '', false, 'another picture');
   expect(nodes()).toHaveLength(2);
   await run(refused ?? '', true, 'second retry');
   expect(nodes()).toHaveLength(2);
-  expect(nodes()).not.toContainEqual(failed);
-  expect(nodes().at(-1)?.position).toEqual(failed.position);
+  expect(nodes()[0]).toMatchObject({ id: failed.id, position: failed.position });
+  expect(nodes()[0]?.data).not.toHaveProperty('failure');
 });
 
 test.each([

@@ -42,10 +42,13 @@ export interface AiRun {
   /** Reads the pictures that the run needs. */
   assets: ReadableAssets;
   destination: RunDestination;
-  /** Called when the server has accepted the job. Until then, it can refuse it, and the user's input is still needed. */
-  onAccepted?: (() => void) | undefined;
-  /** The failed item that this run replaces. It has the only copy of the prompt, so a refusal or undo restores it. */
-  failedItem?: BoardNode | undefined;
+  /** The failed item that is started again in its place. */
+  failedItem?: FailedItem | undefined;
+}
+
+interface FailedItem {
+  nodeId: string;
+  failure: string;
 }
 
 /** Every run is paid for, but many people double-click buttons. A held Enter key also presses a button repeatedly. */
@@ -83,7 +86,7 @@ async function start(run: AiRun): Promise<string | null> {
     submission.resolve();
     return null;
   }
-  void submitElsewhere(saved, assets, { isRetry: false, onAccepted: run.onAccepted }).finally(submission.resolve);
+  void submitElsewhere(saved, assets, { isRetry: false }).finally(submission.resolve);
   return ids.jobId;
 }
 
@@ -127,21 +130,18 @@ function letUndoCancelEdit({ jobId, destination }: SavedRun, submitted: Promise<
 async function submitElsewhere(
   run: SavedRun,
   assets: ReadableAssets,
-  { isRetry, onAccepted }: Pick<AiRun, 'onAccepted'> & { isRetry: boolean },
+  { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation, destination } = run;
   const answer = await submitRun({ ...run, assets, boardId: boardOfRun(run), isRetry });
-  if (answer.success) {
-    onAccepted?.();
-    return aiJobs.noteAccepted(jobId);
-  }
+  if (answer.success) return aiJobs.noteAccepted(jobId);
   const reason = answer.code ?? answer.error;
   if (!answer.notAccepted || isRetry) return aiJobs.noteUnconfirmed(jobId, reason);
   const job = aiJobs.get(jobId);
   aiJobs.noteRefused(jobId, reason);
   await savedRuns.of(jobId).remove();
   removeItemRun(jobId);
-  if (destination.kind === 'window') showRefusal(jobId, reason, { ...generation, assets, onAccepted, destination });
+  if (destination.kind === 'window') showRefusal(jobId, reason, { ...generation, assets, destination });
   if (!job || destination.kind !== 'feature') return;
   // The progress disappears together with the job, so the user would not learn that the quota is used up, for example.
   const { name, target } = destination;
@@ -152,25 +152,22 @@ function registerPending(run: SavedRun): void {
   aiJobs.registerPendingJob({ id: run.jobId, tempTaskId: run.tempTaskId, boardId: boardOfRun(run) });
 }
 
-async function startOnBoard(
-  started: AiRun,
-  generation: Generation,
-  destination: NodeDestination,
-): Promise<string | null> {
-  const repeated = destination.isUnseen ? findRepeatedItem(destination.board, started.tool) : undefined;
-  const run = repeated ? { ...started, failedItem: repeated } : started;
-  const place = repeated ? placeOfRepeated(destination, repeated) : destination;
-  const { board, rect, parentId } = place;
-  const { source } = generation;
+async function startOnBoard(run: AiRun, generation: Generation, destination: NodeDestination): Promise<string | null> {
+  const { board, rect, parentId, isUnseen } = destination;
   const ownerUserId = currentExpectedUserId();
   if (!ownerUserId) return null;
   const ids = newJobIds();
   const tool = aiToolOf(run.tool);
   const fileName = tool && textOf(tool.label);
   const node = newWaitingNode({ ...ids, ownerUserId, generation, fileName, rect, parentId });
-  const edits = editsToAdd(board, node, source);
-  const removal: BoardEdit[] = repeated ? [{ type: 'nodes.remove', ids: [repeated.id] }] : [];
-  const placed = board.edit([...removal, ...edits], 'none');
+  const failedItem = run.failedItem ?? (isUnseen ? findRepeatedItem(board, run.tool) : undefined);
+  const nodeId = failedItem?.nodeId ?? node.id;
+  const placed = board.edit(
+    failedItem
+      ? [{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: node.data }, remove: ['data.failure'] }] }]
+      : editsToAdd(board, node, generation.source),
+    'none',
+  );
   if (!placed.ok) {
     showRefusal(ids.jobId, 'board_read_only', run);
     return null;
@@ -178,58 +175,43 @@ async function startOnBoard(
   aiJobs.registerPendingJob({ id: ids.jobId, tempTaskId: ids.tempTaskId, boardId: board.boardId });
   const submission = Promise.withResolvers<void>();
   // The user may return to the board later and undo the last edit there. That must not cancel a run they don't see.
-  if (!place.isUnseen) letUndoCancel(run, { board, nodeId: node.id, jobId: ids.jobId, submitted: submission.promise });
+  if (!isUnseen) letUndoCancel({ board, nodeId, failedItem, jobId: ids.jobId, submitted: submission.promise });
   // Wait until the placeholder is saved. Otherwise, the result could not be placed after a crash. If this computer has
   // no space left, only the server can save it.
   const { savedLocally, savedRemotely } = placed.receipt;
   await Promise.race([savedLocally, savedRemotely]).catch((error) => {
     console.warn('[ai] the placeholder is not saved yet:', messageOf(error));
   });
-  if (!findWaiting(board, node.id)) {
+  if (!findWaiting(board, nodeId)) {
     aiJobs.noteDiscarded(ids.jobId);
     submission.resolve();
     return null;
   }
-  void submitFor(node.id, { ...ids, generation }, { ...run, board }, { isRetry: false }).finally(submission.resolve);
+  const submitted = submitFor(nodeId, { ...ids, generation }, { ...run, failedItem, board }, { isRetry: false });
+  void submitted.finally(submission.resolve);
   return ids.jobId;
 }
 
-/** The ids of failed items that were restored because the server has refused their retry, by the job id of the retry. */
-const restoredItems = new Map<string, string>();
-
 /**
- * Returns the failed item of the run that the page of the tool repeats. Without replacing it, the item would stay beside
- * the new result, and offer to pay for the same run once more.
+ * Returns the failed item of the run that the page of the tool repeats. Otherwise, the item would stay beside the new
+ * result, and offer to pay for the same run once more.
  */
-function findRepeatedItem(board: OpenBoard, tool: string): BoardNode | undefined {
+function findRepeatedItem(board: OpenBoard, tool: string): FailedItem | undefined {
   const jobId = repeatedJobOf(tool);
-  if (!jobId) return;
-  return board.store.getState().content.nodes.find((node) => {
+  for (const node of jobId ? board.store.getState().content.nodes : []) {
     const waiting = readWaiting(node);
-    return waiting?.failure && (waiting.jobId === jobId || node.id === restoredItems.get(jobId));
-  });
-}
-
-function placeOfRepeated(destination: NodeDestination, item: BoardNode): NodeDestination {
-  const { parentId: _, ...place } = destination;
-  const { width, height } = destination.rect;
-  return { ...place, rect: { ...item.position, width, height }, ...(item.parentId && { parentId: item.parentId }) };
-}
-
-/**
- * If the run was a retry, this restores the failed item at the position of the placeholder. The board would refuse it in
- * its old frame if that was deleted since.
- */
-function removePlaceholder(board: OpenBoard, nodeId: string, { failedItem, source }: Retried): void {
-  const placeholder = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
-  if (!placeholder) return;
-  const edits: BoardEdit[] = [{ type: 'nodes.remove', ids: [nodeId] }];
-  if (failedItem) {
-    const { parentId: _, ...item } = failedItem;
-    const { position, parentId } = placeholder;
-    edits.push(...editsToAdd(board, { ...item, position, ...(parentId && { parentId }) }, source ?? null));
+    if (waiting?.failure && waiting.jobId === jobId) return { nodeId: node.id, failure: waiting.failure };
   }
-  board.edit(edits, 'none');
+  return undefined;
+}
+
+/** Removes a placeholder. A failed item that was started again gets its error back, because it has the only copy of the prompt. */
+function takeBack(board: OpenBoard, nodeId: string, failure: string | undefined): void {
+  const data = { failure: failure ?? '' };
+  const edit: BoardEdit = failure
+    ? { type: 'nodes.patch', patches: [{ id: nodeId, set: { data } }] }
+    : { type: 'nodes.remove', ids: [nodeId] };
+  if (findWaiting(board, nodeId)) board.edit([edit], 'none');
 }
 
 /** Also connects the placeholder to its source. */
@@ -240,9 +222,7 @@ function editsToAdd(board: OpenBoard, node: BoardNode, source: Generation['sourc
   return edits;
 }
 
-type Retried = Pick<AiRun, 'failedItem' | 'source'>;
-
-interface PlacedRun {
+interface PlacedRun extends Pick<AiRun, 'failedItem'> {
   board: OpenBoard;
   nodeId: string;
   jobId: string;
@@ -250,14 +230,13 @@ interface PlacedRun {
 }
 
 /** Otherwise, undo would revert the edit before the run, and the user would still get and pay for the picture. */
-function letUndoCancel(run: AiRun, placed: PlacedRun): void {
-  const { board, nodeId, jobId, submitted } = placed;
+function letUndoCancel({ board, nodeId, failedItem, jobId, submitted }: PlacedRun): void {
   startAddition(board, {
     // The result has the same key.
     merge: jobId,
     isPending: () => findWaiting(board, nodeId)?.failure === null,
     onCancel() {
-      removePlaceholder(board, nodeId, run);
+      takeBack(board, nodeId, failedItem?.failure);
       if (withdrawUnsentRun(jobId)) aiJobs.noteDiscarded(jobId);
       // Without a job, the run was not submitted or was refused.
       else void submitted.then(() => aiJobs.get(jobId) && cancelJob(jobId, 'activity:undoneTooLate'));
@@ -273,7 +252,7 @@ function findWaiting(board: OpenBoard, nodeId: string): Waiting | null {
 async function submitFor(
   nodeId: string,
   submitted: JobIds & { generation: Generation },
-  { board, assets, onAccepted, failedItem }: Pick<AiRun, 'assets' | 'onAccepted' | 'failedItem'> & { board: OpenBoard },
+  { board, assets, failedItem }: Pick<AiRun, 'assets' | 'failedItem'> & { board: OpenBoard },
   { isRetry }: { isRetry: boolean },
 ): Promise<void> {
   const { jobId, generation } = submitted;
@@ -283,7 +262,6 @@ async function submitFor(
       board.edit([{ type: 'nodes.patch', patches: [{ id: nodeId, set: { data: { isUnsent } } }] }], 'none');
   };
   if (answer.success) {
-    onAccepted?.();
     noteUnsent(false);
     return aiJobs.noteAccepted(jobId);
   }
@@ -304,15 +282,8 @@ async function submitFor(
   aiJobs.noteRefused(jobId, reason);
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   if (!node) return;
-  removePlaceholder(board, nodeId, { failedItem, source: generation.source });
-  if (failedItem) restoredItems.set(jobId, failedItem.id);
-  showRefusal(jobId, reason, {
-    ...generation,
-    assets,
-    onAccepted,
-    failedItem,
-    destination: destinationOf(board, node),
-  });
+  takeBack(board, nodeId, failedItem && reason);
+  if (!failedItem) showRefusal(jobId, reason, { ...generation, assets, destination: destinationOf(board, node) });
 }
 
 /** The server does not have the job, so the run can be started again. */
@@ -325,8 +296,7 @@ function showRefusal(jobId: string, code: string, run: AiRun): void {
     message: failureText(code),
     duration: 0,
     // Without a retry, one toast says it all. Otherwise, they would pile up over the board.
-    // A failed item has its own button for the retry.
-    ...(canRetry(code) && !run.failedItem
+    ...(canRetry(code)
       ? {
           actions: [{ label: textOf('common:actions.retry'), onClick: () => void retryRefused(run) }],
           replaceKey: requestKeyOf(run),
@@ -400,8 +370,8 @@ export async function runAgain({ board, assets }: RunPlace, nodeId: string): Pro
   const node = board.store.getState().content.nodes.find(({ id }) => id === nodeId);
   const waiting = node && readWaiting(node);
   if (!waiting) return;
-  board.edit([{ type: 'nodes.remove', ids: [nodeId] }], 'none');
-  await start({ ...waiting.generation, assets, failedItem: node, destination: destinationOf(board, node) });
+  const failedItem = { nodeId, failure: waiting.failure ?? 'failed' };
+  await start({ ...waiting.generation, assets, failedItem, destination: destinationOf(board, node) });
 }
 
 /** The server decides whether the job can still be cancelled. If so, its placeholder is removed. */

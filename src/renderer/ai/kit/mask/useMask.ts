@@ -54,11 +54,6 @@ export function useMask(key: string): MaskEdit {
   }, [key, shapes, isEmpty, tool, brush, undone]);
 }
 
-/** Removes a selection that was sent, unless the user has changed it since. */
-export function removeSentMask(key: string, sent: readonly MaskShape[]): void {
-  changeMask(key, (mask) => (mask.shapes === sent ? EMPTY_MASK : mask));
-}
-
 function changeMask(key: string, change: (history: MaskHistory) => MaskHistory): void {
   masks.setState(new Map(masks.getState()).set(key, change(masks.getState().get(key) ?? EMPTY_MASK)), true);
 }
