@@ -138,7 +138,7 @@ export async function createDocuments(
     accepted(await program.invoke('pages:upload-image', upload));
   }
   await program.invoke('pages:release-edit', { pageId: page.id });
-  const sheetId = crypto.randomUUID();
+  const sheetId = `sheet_${randomUUID()}`;
   accepted(await program.invoke('sheets:create', { sheetId, boardId, snapshot: newWorkbook(WORDS, [[WORDS]]) }));
   await program.invoke('sheets:release-edit', { sheetId });
   const slides = accepted(
