@@ -158,17 +158,6 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
         ),
       )}
       {place(
-        'notice',
-        isNoticeShown(notice) && closedNotice !== notice && (
-          <Notice
-            notice={notice}
-            design={design.notice}
-            closeLabel={texts.close}
-            onClose={() => setClosedNotice(notice)}
-          />
-        ),
-      )}
-      {place(
         'leadFab',
         leadForm.enabled && onLead && (
           <button
@@ -200,6 +189,18 @@ export function ViewerOverlays(props: ViewerOverlaysProps) {
               if (start) onScene(start);
             }}
             onScene={onScene}
+          />
+        ),
+      )}
+      {/* Last, so that a wide menu doesn't cover it. Visitors can close it. */}
+      {place(
+        'notice',
+        isNoticeShown(notice) && closedNotice !== notice && (
+          <Notice
+            notice={notice}
+            design={design.notice}
+            closeLabel={texts.close}
+            onClose={() => setClosedNotice(notice)}
           />
         ),
       )}
