@@ -278,7 +278,7 @@ export async function typeInPages(desk: TypingDesk, options: TypingOptions): Pro
         for (const title of TITLES) {
           const address = await createDocument(desk, '새 페이지');
           ids.push(new URLSearchParams(address.split('?')[1]).get('page') ?? '');
-          // Nobody waits until the new page is ready.
+          await page.locator(`${TITLE}:focus`).waitFor();
           await typist.send([{ text: title }, 'Enter', { text: FIRST_WORD }]);
           await waitForText(page, title);
         }

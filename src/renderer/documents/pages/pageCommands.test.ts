@@ -4,10 +4,10 @@ import type { CopiedItem } from '../../../shared/channels/itemCopy.ts';
 import type { PageRecord } from '../../../shared/channels/pages.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
+import { delayCopiesDuring } from '../../project/files/runningImports.ts';
 import { projectActions } from '../../project/index.ts';
 import { copyPage, readUploadedBlocks, resolvePageConflict } from './pageCommands.ts';
 import { pages } from './state/index.ts';
-import { delayPageCopiesDuring, noteInsert } from './state/pictureInserts.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => openNext }));
@@ -64,11 +64,11 @@ test('gives each copy that is saved after a conflict its own name', async () => 
 });
 
 test.each([
-  ['an open page', 'page', noteInsert],
-  ['a page that the user has left', null, (upload: Promise<void>) => delayPageCopiesDuring(PAGE, upload)],
+  ['an open page', 'page'],
+  ['a page in the list', null],
 ])(
   'duplicates %s only when its images are uploaded, and shows the copy in its place',
-  async (_case, selectedPageId, note) => {
+  async (_case, selectedPageId) => {
     openNext.mockClear();
     const item: CopiedItem = { kind: 'page', id: 'copy', boardId: 'house', title: '', teamBoard: false };
     const copy = vi.spyOn(pages.lists, 'copyPage').mockClear().mockResolvedValue(item);
@@ -76,7 +76,7 @@ test.each([
     vi.spyOn(pages.detail, 'sendDraft').mockResolvedValue(true);
     pages.store.setState({ selectedPageId });
     const upload = Promise.withResolvers<void>();
-    void note(upload.promise);
+    void delayCopiesDuring('page', upload.promise);
     const copied = copyPage(PAGE);
     await pause(0);
     expect(copy).not.toHaveBeenCalled();
@@ -102,7 +102,7 @@ test('exports the open page only with the images that are still uploading', asyn
   pages.store.setState({ selectedPageId: 'page' });
   const blocks = vi.spyOn(pages.detail, 'blocks').mockReturnValue([]);
   const upload = Promise.withResolvers<void>();
-  void noteInsert(upload.promise);
+  void delayCopiesDuring('page', upload.promise);
   const read = readUploadedBlocks('page');
   await pause(0);
   expect(blocks).not.toHaveBeenCalled();

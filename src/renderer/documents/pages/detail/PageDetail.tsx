@@ -2,16 +2,16 @@ import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
-import { holdWindowDuring } from '../../../platform/closing/holdWindowDuring.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { windowClose } from '../../../platform/closing/index.ts';
 import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
+import { untilImported } from '../../../project/files/runningImports.ts';
 import { Message, RetryButton, Skeleton } from '../../../ui/index.ts';
 import { isDocumentEditable } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
 import { pages } from '../state/index.ts';
-import { waitForInserts } from '../state/pictureInserts.ts';
 import { PageRuler } from '../view/PageRuler.tsx';
 import { usePageView } from '../view/usePageView.ts';
 import { KeptScroll } from './KeptScroll.tsx';
@@ -37,7 +37,9 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const { detailError, contentReloadToken } = state;
   // At first, the state is that of the previous page. An editor with its text would take the early input of this one.
   const isLoading = state.detailLoading || state.selectedPageId !== pageId;
-  const listed = useStore(pages.store, ({ pagesByBoard }) => pagesByBoard[boardId]?.find(({ id }) => id === pageId));
+  const listed = useStore(pages.store, ({ pagesByBoard }) =>
+    memberOf(pagesByBoard, boardId)?.find(({ id }) => id === pageId),
+  );
   // Without a connection, a new title stays unsent. It must not be missing on a printed page or in an exported file.
   const page = listed && { ...listed, title: (isLoading ? null : state.unsentTitle) ?? listed.title };
   const [focusStart, setFocusStart] = useState<(() => void) | null>(null);
@@ -60,17 +62,13 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         isClosing = false;
       },
       async drain() {
-        await waitForInserts();
+        await untilImported(pageId);
         // Offline, the changes stay on this computer as a draft.
         await (isClosing ? pages.detail.prepareForClose() : pages.detail.flush());
       },
     });
-    return () => {
-      release();
-      // Images that are still being uploaded are added to the closed page. They would be lost if the window closed now.
-      void holdWindowDuring(waitForInserts(), 'close_import_running');
-    };
-  }, []);
+    return release;
+  }, [pageId]);
 
   if (detailError) {
     const isGone = detailError === 'page_not_found';

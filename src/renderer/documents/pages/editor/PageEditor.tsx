@@ -13,8 +13,6 @@ import {
   useCreateBlockNote,
   useEditorState,
 } from '@blocknote/react';
-import type { Node } from 'prosemirror-model';
-import { Selection } from 'prosemirror-state';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { OFFICE_DESKTOP_FLAG } from '../../../../shared/office/officeDesktopSwitch.ts';
@@ -24,60 +22,31 @@ import { isFlagOn } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
-import { cursorInToggles, selectHiddenLines } from './closedToggles.ts';
-import { cursorAt, cursorBetweenBlocks } from './cursorBetweenBlocks.ts';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { cellLines } from './layout/cellLines.ts';
-import { coveredRows } from './layout/coveredRows.ts';
 import { followTables } from './layout/followTables.ts';
 import { layoutStylesOf } from './layout/layoutStyles.ts';
 import { mergedLines } from './layout/mergedLines.ts';
 import { rowResizing } from './layout/rowResizing.ts';
 import { SpacingMenu } from './layout/SpacingMenu.tsx';
 import { selectedCellRect } from './layout/tableCommands.ts';
-import { textAcrossCells } from './layout/textAcrossCells.ts';
-import { zoomedColumns } from './layout/zoomedColumns.ts';
 import { PageBoardId } from './officeLink/OfficeLinkBlock.tsx';
 import { collectOfficeLinkCandidates, loadBoardNodesForPage } from './officeLink/officeLinkItems.tsx';
 import { PageSideMenuController } from './PageSideMenu.tsx';
 import { type PageEditorCore, pageSchema } from './pageSchema.tsx';
-import { imagesInCells } from './pictures/contentInCells.ts';
-import { copyWithPictures } from './pictures/copyWithPictures.ts';
-import { dragImages } from './pictures/dragImages.ts';
-import { imagesInRows } from './pictures/imagesInRows.ts';
-import { dropWithPictures, pasteWithPictures } from './pictures/incomingContent.ts';
-import { savePicture } from './pictures/insertPictures.ts';
+import { copyForOthers } from './paste/copyForOthers.ts';
+import { dropOutsideContent, takeOutsideContent } from './paste/outsideContent.ts';
+import { pasteCorrected } from './paste/pastedTables.ts';
 import { createPagePictures, isOnTeamPage, PagePictures } from './pictures/pagePictures.ts';
-import { reloadImages } from './pictures/reloadImages.ts';
-import { selectInlineImages } from './pictures/selectInlineImages.ts';
 import { PageRibbon } from './ribbon/PageRibbon.tsx';
 import { TextTypeSelect } from './ribbon/TextTypeSelect.tsx';
 import { showBlocks } from './showBlocks.ts';
-import { isAtWordStart, slashMenuItems } from './slashMenu.tsx';
-import { clipboardEvents } from './typing/clipboardEvents.ts';
+import { isInEmptyLine, slashMenuItems } from './slashMenu.tsx';
 import { continuedNumbers } from './typing/continuedNumbers.ts';
-import { dropBetweenLines } from './typing/dropBetweenLines.ts';
-import { emptyLines } from './typing/emptyLines.ts';
-import { pasteCorrected } from './typing/foreignClipboard.ts';
-import { indentedLines } from './typing/indentedLines.ts';
 import { isTextEdit } from './typing/isTextEdit.ts';
-import { keepCursor } from './typing/keepCursor.ts';
-import { keepFocus } from './typing/keepFocus.ts';
-import { linkEnds } from './typing/linkEnds.ts';
-import { leavePastedCells, pasteBelowText } from './typing/pastedBlocks.ts';
-import { pasteIntoCells, selectTextOfCell } from './typing/pastedCells.ts';
-import { endLinksAtLineBreaks } from './typing/pastedLinks.ts';
-import { emptyPastedLines, pasteAsWritten } from './typing/pastedText.ts';
 import { quickTyping } from './typing/quickTyping.ts';
-import { selectAll } from './typing/selectAll.ts';
-import { selectSeveralBlocks } from './typing/selectSeveralBlocks.ts';
-import { textTypeShortcuts } from './typing/textTypeShortcuts.ts';
-import { typedDates } from './typing/typedDates.ts';
-import { undoShortcuts } from './typing/undoShortcuts.ts';
-import { unwantedMenu } from './typing/unwantedMenu.ts';
-import { visibleCursor } from './typing/visibleCursor.ts';
-import { beginUndoStep } from './undo.ts';
-import { rememberUnknownProps, toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
+import { leaveSelectedBlock, safeTyping } from './typing/safeTyping.ts';
+import { toEditorBlocks, toStoredBlocks } from './unsupported/unsupportedBlocks.ts';
 
 export interface PageEditorProps {
   /** The initial content. The editor also replaces its content with it when `reloadToken` changes. */
@@ -107,6 +76,9 @@ const UNFIT_BUTTONS = [
   'blockTypeSelect',
 ];
 
+/** Scrolls to the cursor when it is behind the bar above the page. */
+const BELOW_BAR = { top: 60, bottom: 0, left: 0, right: 0 };
+
 export default function PageEditor(props: PageEditorProps) {
   const { blocks, reloadToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
@@ -115,80 +87,45 @@ export default function PageEditor(props: PageEditorProps) {
   const language = i18n.language === 'en' ? 'en' : 'ko';
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new editor reads it, and converting it is slow
   const initialContent = useMemo(() => toEditorBlocks(blocks), [language]);
-  const [unknownProps] = useState(() => rememberUnknownProps(blocks));
   const editor = useCreateBlockNote(
     {
       schema: pageSchema,
       ...(initialContent.length > 0 && { initialContent }),
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       domAttributes: { editor: { 'aria-label': t('editor.text') } },
-      // In pasted text, the stars of "600 * 1200 * 18T" would be removed as marks for italic words.
-      _tiptapOptions: { enablePasteRules: ['link'] },
-      tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
-      async uploadFile(file, blockId) {
-        const url = await savePicture(editor as unknown as PageEditorCore, file);
-        // The upload failed, so remove the block that was waiting for the image.
-        if (!url && blockId) editor.removeBlocks([blockId]);
-        return url ?? '';
+      // In typed and pasted text, the stars of "600 * 1200 * 18T" would be removed as marks for italic words.
+      _tiptapOptions: {
+        enableInputRules: false,
+        enablePasteRules: ['link'],
+        editorProps: { scrollThreshold: BELOW_BAR },
       },
+      tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       resolveFileUrl: showPicture,
-      pasteHandler({ event, editor: anyTarget, defaultPasteHandler }) {
-        const target = anyTarget as unknown as PageEditorCore;
-        beginUndoStep(target);
-        selectTextOfCell(target);
-        selectHiddenLines(target);
-        return leavePastedCells(
-          target,
-          () =>
-            pasteCorrected(event, target) ||
-            pasteWithPictures(event, target) ||
-            pasteAsWritten(event, target, defaultPasteHandler),
-        );
+      pasteHandler({ event, defaultPasteHandler }) {
+        const core = editor as unknown as PageEditorCore;
+        leaveSelectedBlock(core);
+        if (pasteCorrected(event) || (event.clipboardData && takeOutsideContent(core, event.clipboardData)))
+          return true;
+        // Read as Markdown, "- 500,000" would lose its minus.
+        return defaultPasteHandler({ prioritizeMarkdownOverHTML: false, plainTextAsMarkdown: false });
       },
       // `openClickedExternalLinks` opens the links. Without this, the editor would open them a second time.
       links: { onClick: () => true },
       // Otherwise, Tab would move the focus to the toolbar while text is selected.
       tabBehavior: 'prefer-indent',
       extensions: [
-        coveredRows(),
-        cellLines(),
-        followTables(),
-        mergedLines(),
-        rowResizing(),
-        zoomedColumns(),
-        textAcrossCells(),
-        dropWithPictures(),
-        dragImages(),
-        dropBetweenLines(),
-        copyWithPictures(),
-        clipboardEvents(),
-        imagesInCells(),
-        imagesInRows(),
-        reloadImages(),
-        selectInlineImages(),
-        quickTyping(),
-        undoShortcuts(),
-        typedDates(),
-        textTypeShortcuts(),
-        emptyPastedLines(),
-        endLinksAtLineBreaks(),
-        linkEnds(),
-        pasteBelowText(),
-        pasteIntoCells(),
-        unwantedMenu(),
-        keepCursor(),
-        cursorInToggles(),
-        visibleCursor(),
-        keepFocus(),
-        emptyLines(),
-        cursorBetweenBlocks(),
-        indentedLines(),
+        safeTyping(),
         continuedNumbers(),
-        selectAll(),
-        selectSeveralBlocks(),
+        quickTyping(),
+        copyForOthers(),
+        dropOutsideContent(),
+        followTables(),
+        rowResizing(),
+        cellLines(),
+        mergedLines(),
       ],
-      // Pages have no blocks of this kind, but the extension would read the whole table on every key press.
-      disableExtensions: ['sourceBlockWithPreview'],
+      // The first one would read the whole table on every key press, and the other one gives up the focus.
+      disableExtensions: ['sourceBlockWithPreview', 'OverrideEscape'],
     },
     [language],
   );
@@ -203,7 +140,6 @@ export default function PageEditor(props: PageEditorProps) {
     if (shownToken.current === reloadToken) return;
     shownToken.current = reloadToken;
     isReloading.current = true;
-    rememberUnknownProps(blocks, unknownProps);
     showBlocks(editor as unknown as PageEditorCore, blocks);
     isReloading.current = false;
   }, [reloadToken]);
@@ -212,9 +148,8 @@ export default function PageEditor(props: PageEditorProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for each editor
   useEffect(() => {
     onReady(() => {
-      // A photo or an estimate at the start would be selected as a whole, and the next paste would replace it.
-      const startOf = (doc: Node) => Selection.findFrom(doc.resolve(0), 1, true) ?? cursorAt(doc.resolve(1));
-      editor.transact((change) => change.setSelection(startOf(change.doc)));
+      const [first] = editor.document;
+      if (first) editor.setTextCursorPosition(first);
       editor.focus();
     });
   }, [editor]);
@@ -248,7 +183,7 @@ export default function PageEditor(props: PageEditorProps) {
               setLayout(layoutStylesOf(editor.document as readonly PageBlock[], editable));
             laidOut.current = doc;
             if (!isReloading.current) {
-              onChange(() => toStoredBlocks(docToBlocks(doc) as readonly PageBlock[], unknownProps));
+              onChange(() => toStoredBlocks(docToBlocks(doc) as readonly PageBlock[]));
             }
           }}
         >
@@ -256,7 +191,7 @@ export default function PageEditor(props: PageEditorProps) {
           <PageSideMenuController />
           <SuggestionMenuController
             triggerCharacter="/"
-            shouldOpen={isAtWordStart}
+            shouldOpen={isInEmptyLine}
             getItems={(query) => slashMenuItems(editor as unknown as PageEditorCore, query, readOfficeLinks())}
           />
           {ribbon && editable ? <PageRibbon place={ribbon} /> : <FloatingTools />}

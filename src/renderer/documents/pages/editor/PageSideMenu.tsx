@@ -1,5 +1,6 @@
-import { SideMenuExtension, SuggestionMenu } from '@blocknote/core/extensions';
+import { SideMenuExtension } from '@blocknote/core/extensions';
 import {
+  AddBlockButton,
   BlockColorsItem,
   DragHandleButton,
   DragHandleMenu,
@@ -14,11 +15,10 @@ import {
   useDictionary,
   useExtensionState,
 } from '@blocknote/react';
-import { Plus } from 'lucide-react';
 import { type ComponentProps, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
-import { blockBesideNewLine, selectBlockForHandle } from './currentBlock.ts';
+import { selectBlockForHandle } from './currentBlock.ts';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighborOf, separatePictures } from './pictures/sideBySide.ts';
 
@@ -78,25 +78,6 @@ function PageSideMenu(props: SideMenuProps) {
         <DragHandleButton dragHandleMenu={PageBlockHandleMenu} />
       </SideMenu>
     </div>
-  );
-}
-
-/** The button of the library would add the new line to a row of images, as a column. */
-function AddBlockButton() {
-  const editor = useBlockNoteEditor() as unknown as PageEditorCore;
-  const { side_menu: words } = useDictionary();
-  const { SideMenu: parts } = useComponentsContext() ?? {};
-  const block = useExtensionState(SideMenuExtension, { editor, selector: (state) => state?.block });
-  if (!parts || !block) return null;
-  const addBlock = () => {
-    const isEmptyLine = Array.isArray(block.content) && block.content.length === 0;
-    const above = blockBesideNewLine(editor, block);
-    const [line] = isEmptyLine ? [block] : editor.insertBlocks([{ type: 'paragraph' }], above, 'after');
-    if (line) editor.setTextCursorPosition(line);
-    editor.getExtension(SuggestionMenu)?.openSuggestionMenu('/');
-  };
-  return (
-    <parts.Button className="bn-button" label={words.add_block_label} icon={<Plus size={20} />} onClick={addBlock} />
   );
 }
 

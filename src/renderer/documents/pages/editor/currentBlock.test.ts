@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test } from 'vitest';
-import { emptyLineBelow, findCurrentBlock, moveCursorBelow, selectBlockForHandle } from './currentBlock.ts';
+import { findCurrentBlock, selectBlockForHandle } from './currentBlock.ts';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from './pageSchema.tsx';
 
 function openPage(): PageEditorCore {
@@ -36,17 +36,4 @@ test('using a handle moves the cursor to its block, but keeps a selection that c
   expect(editor.getSelection()?.blocks.map(({ id }) => id)).toContain('first');
 
   expect(selectBlockForHandle(editor, null)).toBe(false);
-});
-
-test('text below an image in a row belongs below the row, and not into a new column', () => {
-  const row = { type: 'imageRow', children: [{ id: 'oak', type: 'image' }, { type: 'image' }] } as PagePartialBlock;
-  const editor = openPage();
-  editor.replaceBlocks(editor.document, [row]);
-  for (const id of ['oak', editor.document[0]?.children[1]?.id ?? '']) {
-    const image = editor.getBlock(id);
-    if (!image) throw new Error('The image is missing.');
-    moveCursorBelow(editor, image);
-    expect(editor.getTextCursorPosition().block).toEqual(emptyLineBelow(editor, image));
-  }
-  expect(editor.document).toMatchObject([{ children: [{ type: 'image' }, { type: 'image' }] }, { type: 'paragraph' }]);
 });

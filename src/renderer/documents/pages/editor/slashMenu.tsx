@@ -11,22 +11,17 @@ import { i18n } from '../../../locales/index.ts';
 import { readBusinessProfile } from './estimate/businessProfile.ts';
 import { buildOfficeLinkSlashItems } from './officeLink/officeLinkItems.tsx';
 import type { PageEditorCore, PagePartialBlock } from './pageSchema.tsx';
-import { chooseInlinePicture, choosePictureFor } from './pictures/insertPictures.ts';
-import { leaveSelectedNode } from './typing/keepCursor.ts';
+import { chooseInlinePictures, choosePictures } from './pictures/insertPictures.ts';
+import { leaveSelectedBlock } from './typing/safeTyping.ts';
 
 type Item = DefaultReactSuggestionItem & { key?: string };
 
 /** The menu shows only so many Hangul documents at once. The others are found by their name. */
 const MOST_LINKS = 50;
 
-/**
- * Opens the menu only at the beginning of a word. Otherwise, Enter after a date such as "1/3" would choose "Heading 3",
- * and the "/3" would be lost.
- */
-export function isAtWordStart({ selection: { $from } }: Pick<Transaction, 'selection'>): boolean {
-  const textBefore = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n');
-  return /(?:^|\s)$/.test(textBefore);
-}
+/** Opens the menu only in an empty line. Otherwise, Enter after "600 / 3" would replace the text. */
+export const isInEmptyLine = ({ selection: { $from } }: Pick<Transaction, 'selection'>): boolean =>
+  $from.parent.content.size === 0;
 
 /** `officeLinks` are the Hangul documents of the board. */
 export async function slashMenuItems(
@@ -48,11 +43,11 @@ export function insertItems(editor: PageEditorCore): Item[] {
   const titles = [image.title, inlineImage, table.title, divider.title];
   const shown = [...titles.flatMap((title) => items.find((item) => item.title === title) ?? []), ...ownItems(editor)];
   return shown.map((item) => {
-    // Images are only inserted once the user has chosen a file, and find their place themselves.
+    // Images find their place themselves, once the user has chosen a file.
     if (item.title === image.title || item.title === inlineImage) return item;
     const insert = () => {
       // The editor inserts nothing while an image or estimate is selected.
-      leaveSelectedNode(editor);
+      leaveSelectedBlock(editor);
       item.onItemClick();
     };
     return { ...item, onItemClick: insert };
@@ -61,19 +56,12 @@ export function insertItems(editor: PageEditorCore): Item[] {
 
 function editorItems(editor: PageEditorCore): Item[] {
   const { image } = editor.dictionary.slash_menu;
-  return getDefaultReactSlashMenuItems(editor)
-    .map(withUsualShortcut)
-    .flatMap((item) =>
-      // Open the file dialog at once, because pages can't show images from other addresses.
-      item.title === image.title
-        ? [{ ...item, onItemClick: () => choosePictureFor(editor) }, inlineImageItem(editor, image.group)]
-        : item,
-    );
-}
-
-/** Changes "Ctrl-Alt-1" to "Ctrl+Alt+1", as in the other menus. */
-function withUsualShortcut<SomeItem extends Item>(item: SomeItem): SomeItem {
-  return item.badge ? { ...item, badge: item.badge.replaceAll('-', '+') } : item;
+  return getDefaultReactSlashMenuItems(editor).flatMap((item) =>
+    // Open the file dialog at once, because pages can't show images from other addresses.
+    item.title === image.title
+      ? [{ ...item, onItemClick: () => void choosePictures(editor) }, inlineImageItem(editor, image.group)]
+      : item,
+  );
 }
 
 function inlineImageItem(editor: PageEditorCore, group: string): Item {
@@ -83,7 +71,7 @@ function inlineImageItem(editor: PageEditorCore, group: string): Item {
     aliases: ['inline image', 'icon', '줄 안 이미지', '글자처럼'],
     group,
     icon: iconOf(ImagePlus),
-    onItemClick: () => void chooseInlinePicture(editor),
+    onItemClick: () => void chooseInlinePictures(editor),
   };
 }
 

@@ -1,4 +1,3 @@
-import { openToggles } from '../editor/closedToggles.ts';
 import type { PageMatch } from './findTextMatches.ts';
 
 /** The names of the highlights in FindBar.module.css. */
@@ -15,6 +14,14 @@ export function highlightMatches(matches: readonly PageMatch[], current?: PageMa
   const place = isRange(current) ? current.startContainer.parentElement : current;
   openToggles(place);
   place?.scrollIntoView({ block: 'center' });
+}
+
+/** Opens the closed toggle lists that hide this element. */
+function openToggles(hidden: Element | null | undefined): void {
+  for (const button of document.querySelectorAll<HTMLElement>('.bn-toggle-button[aria-expanded="false"]')) {
+    const lines = button.parentElement?.querySelector('.bn-block-group');
+    if (hidden && lines?.contains(hidden)) button.click();
+  }
 }
 
 /** Selects the match, so that the user can continue to write there. */

@@ -4,12 +4,12 @@
 import type { Calls } from '../../../../shared/channels/index.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { Drafts } from '../../../platform/drafts/drafts.ts';
+import { untilImported } from '../../../project/files/runningImports.ts';
 import type { SessionState } from '../../items/session/documentKind.ts';
 import { createDocumentSession } from '../../items/session/documentSession.ts';
 import { createPageKind, type PageContent } from './pageKind.ts';
 import type { PageLists, PagePorts } from './pageLists.ts';
 import type { PagesState } from './pagesState.ts';
-import { waitForInserts } from './pictureInserts.ts';
 
 type ReleaseAnswer = Calls['pages:release-edit']['answer'];
 
@@ -62,7 +62,6 @@ export function createPageDetail({
 
   return {
     change: session.changeLater,
-    changeClosed: session.changeClosed,
     changeTitle: session.changeTitle,
     edit: session.edit,
     flush: session.flush,
@@ -93,7 +92,7 @@ export function createPageDetail({
       const { selectedPageId } = store.getState();
       const isOpen = () => store.getState().selectedPageId === selectedPageId;
       // Images that arrive later could not be saved if a colleague is editing the page by then.
-      await waitForInserts();
+      if (selectedPageId) await untilImported(selectedPageId);
       if (isOpen()) await session.finishEditing(() => endExplicitEdit(selectedPageId));
     },
   };

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setCurrentAccount } from '../../../bridge/account.ts';
+import { delayCopiesDuring } from '../../../project/files/runningImports.ts';
 import { isDocumentEditable } from '../../items/session/documentKind.ts';
 import type { PageContent } from './pageKind.ts';
-import { noteInsert } from './pictureInserts.ts';
 import { createPageServer as createServer, text } from './testPageServer.ts';
 
 type Window = ReturnType<ReturnType<typeof createServer>['openWindow']>;
@@ -176,59 +176,13 @@ test("unlocks a page only when it shows the colleague's last words", async () =>
   expect(shownWhenUnlocked).toEqual([text('last')]);
 });
 
-test.each(['closed', 'open again'])('adds an image that arrives late to a page that is %s', async (status) => {
-  const server = createServer();
-  const { detail } = server.openWindow('a1');
-  await detail.openPage('p');
-  detail.change(() => text('photo: '));
-  await detail.closePage();
-  if (status === 'open again') await detail.openPage('p');
-  await vi.advanceTimersByTimeAsync(1_000);
-  const image = { type: 'image', props: { url: `tarvexbrd-asset:${'a'.repeat(64)}` }, children: [] };
-  expect(await detail.changeClosed('p', (content) => [...content, image])).toBe(true);
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(server.page.content).toEqual([...text('photo: '), image]);
-  expect(server.draftsOf('a')).toEqual([]);
-});
-
-test('adds two images that arrive at once while a page is being closed', async () => {
-  const server = createServer();
-  const { detail } = server.openWindow('a1');
-  await detail.openPage('p');
-  detail.change(() => text('photos'));
-  server.delayMs = 500;
-  void detail.closePage();
-  const add = (words: string) => detail.changeClosed('p', (content) => [...content, ...text(words)]);
-  const added = Promise.all([add('oak'), add('ash')]);
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await added).toEqual([true, true]);
-  expect(server.page.content).toEqual(['photos', 'oak', 'ash'].flatMap(text));
-});
-
-test('adds an image to a closed page while another window is sending its changes', async () => {
-  const server = createServer();
-  const [first, second] = ['a1', 'a2'].map(server.openWindow) as [Window, Window];
-  await first.detail.openPage('p');
-  server.isOffline = true;
-  first.detail.change(() => text('photo: '));
-  void first.detail.closePage();
-  await vi.advanceTimersByTimeAsync(5_000);
-  Object.assign(server, { isOffline: false, delayMs: 500 });
-  void second.detail.sendDraft('p');
-  await vi.advanceTimersByTimeAsync(100);
-  const added = first.detail.changeClosed('p', (content) => [...content, ...text('oak')]);
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await added).toBe(true);
-  expect(server.page.content).toEqual(['photo: ', 'oak'].flatMap(text));
-});
-
 test('keeps the lease after "Done" until all images are in the page', async () => {
   const server = createServer();
   const { detail } = server.openWindow('a1');
   await detail.openPage('p');
   detail.change(() => text('photos'));
   const upload = Promise.withResolvers<void>();
-  void noteInsert(upload.promise).then(() => detail.change(() => text('photos and an image')));
+  void delayCopiesDuring('p', upload.promise).then(() => detail.change(() => text('photos and an image')));
   const done = detail.finishEditing();
   await vi.advanceTimersByTimeAsync(5_000);
   expect(server.holder).toBe('a1');

@@ -9,6 +9,7 @@ import type { ProjectId } from '../../../../../shared/ids.ts';
 import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
+import { delayCopiesDuring } from '../../../../project/files/runningImports.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
 import { prepareImage } from '../../../../project/pictures/prepareImage.ts';
 import { pages } from '../../state/index.ts';
@@ -143,4 +144,10 @@ export const isOnTeamPage = (): boolean => openPage()?.scopeType === 'team';
 export function openPage(): PageRecord | undefined {
   const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
   return pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
+}
+
+/** Until the image is in the page, its window stays open, and copies of the page wait. */
+export function duringUpload<Result>(task: Promise<Result>): Promise<Result> {
+  const page = openPage();
+  return page ? delayCopiesDuring(page.boardId, delayCopiesDuring(page.id, task)) : task;
 }

@@ -3,7 +3,6 @@ import { BlockNoteEditor } from '@blocknote/core';
 import { AllSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
-import { textTypeShortcuts } from '../typing/textTypeShortcuts.ts';
 import { setTextType } from './TextTypeSelect.tsx';
 
 test('changes the type of the selected lines, and keeps tables, estimates and images between them', () => {
@@ -21,15 +20,4 @@ test('changes the type of the selected lines, and keeps tables, estimates and im
   setTextType(editor, { type: 'heading', props: { level: 2 } });
   const heading = (text: string) => ({ type: 'heading', props: { level: 2 }, content: [{ text }] });
   expect(editor.document).toMatchObject([image, heading('Oak'), table, estimate, heading('Pine')]);
-});
-
-test('Ctrl+Shift+8 turns all selected lines into a list', () => {
-  const initialContent = ['Oak', 'Pine'].map((content) => ({ type: 'paragraph', content })) as PagePartialBlock[];
-  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent, extensions: [textTypeShortcuts()] });
-  editor.mount(document.body.appendChild(document.createElement('div')));
-  const view = editor.prosemirrorView;
-  editor.transact((change) => change.setSelection(new AllSelection(change.doc)));
-  const pressed = new KeyboardEvent('keydown', { key: '8', ctrlKey: true, shiftKey: true });
-  view.someProp('handleKeyDown', (handle) => handle(view, pressed));
-  expect(editor.document.map(({ type }) => type)).toEqual(['bulletListItem', 'bulletListItem']);
 });

@@ -3,7 +3,6 @@ import { BlockNoteEditor } from '@blocknote/core';
 import { expect, test } from 'vitest';
 import { type PageEditorCore, type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
 import { showBlocks } from '../showBlocks.ts';
-import { beginUndoStep } from '../undo.ts';
 import { continuedNumbers } from './continuedNumbers.ts';
 
 const item = (id: string, start?: number, children: PagePartialBlock[] = []): PagePartialBlock => ({
@@ -62,7 +61,6 @@ test.each<[string, (editor: PageEditorCore) => unknown, string]>([
   const editor = open(LIST);
   const before = shown(editor);
   expect(before).toBe('1a x 2b 3c 4d 5e');
-  beginUndoStep(editor);
   edit(editor);
   expect(shown(editor)).toBe(numbers);
   editor.undo();

@@ -4,7 +4,7 @@
  */
 import { createExtension } from '@blocknote/core';
 import type { Node } from 'prosemirror-model';
-import { type EditorState, Plugin, type Transaction } from 'prosemirror-state';
+import { Plugin, type Transaction } from 'prosemirror-state';
 import { isForeign } from '../showBlocks.ts';
 import { isTextEdit } from './isTextEdit.ts';
 
@@ -24,7 +24,8 @@ export const continuedNumbers = createExtension(() => ({
   prosemirrorPlugins: [
     new Plugin({
       appendTransaction(transactions, before, after) {
-        if (!isOwnBlockEdit(transactions, before, after)) return null;
+        if (!transactions.some(isNewEdit) || transactions.some(isForeign) || isTextEdit(before.doc, after.doc))
+          return null;
         const lists: Lists = new Map();
         if (before.doc.firstChild) readLists(before.doc.firstChild, null, lists);
         const change = after.tr;
@@ -34,11 +35,6 @@ export const continuedNumbers = createExtension(() => ({
     }),
   ],
 }));
-
-/** Returns whether the user has changed more than the text of one paragraph, without undo and redo. */
-export function isOwnBlockEdit(transactions: readonly Transaction[], before: EditorState, after: EditorState): boolean {
-  return transactions.some(isNewEdit) && !transactions.some(isForeign) && !isTextEdit(before.doc, after.doc);
-}
 
 /** Returns false for an undo or redo, and for what other extensions add to it. */
 function isNewEdit(change: Transaction): boolean {

@@ -1,15 +1,16 @@
 import type { Node } from 'prosemirror-model';
 
-/** Returns true if two versions of a page differ only in the text of one paragraph or cell. */
+/**
+ * Returns whether two versions of a page differ only in the text of one paragraph or cell. Reading the whole page after every
+ * letter would be slow.
+ */
 export function isTextEdit(before: Node, after: Node): boolean {
-  const first = before.content.findDiffStart(after.content);
+  const start = before.content.findDiffStart(after.content);
   const ends = before.content.findDiffEnd(after.content);
-  if (first === null || !ends) return true;
-  return [
-    { doc: before, end: ends.a },
-    { doc: after, end: ends.b },
-  ].every(({ doc, end }) => {
-    const $first = doc.resolve(first);
-    return $first.parent.isTextblock && end >= $first.start() && end <= $first.end();
-  });
+  if (start === null || !ends) return true;
+  const isInText = (doc: Node, end: number) => {
+    const $start = doc.resolve(start);
+    return $start.parent.isTextblock && end >= $start.start() && end <= $start.end();
+  };
+  return isInText(before, ends.a) && isInText(after, ends.b);
 }
