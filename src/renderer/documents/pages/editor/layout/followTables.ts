@@ -1,13 +1,11 @@
 /**
- * Formats of cells and heights of rows are stored by index in props of the table. When rows or columns are added,
- * deleted or dragged, this updates the indexes in the same undo step.
+ * Formats of cells and heights of rows are stored by index in props of the table. When rows or columns are added, deleted or
+ * dragged, this updates the indexes in the same undo step.
  */
 import { createExtension } from '@blocknote/core';
-import { TableHandlesExtension } from '@blocknote/core/extensions';
-import type { Node, ResolvedPos } from 'prosemirror-model';
-import { Plugin, type Selection, type Transaction } from 'prosemirror-state';
-import { TableMap } from 'prosemirror-tables';
-import { Mapping } from 'prosemirror-transform';
+import type { Node } from 'prosemirror-model';
+import { type EditorState, Plugin, type Transaction } from 'prosemirror-state';
+import { type Mappable, Mapping } from 'prosemirror-transform';
 import {
   CELL_BORDERS_PROP,
   type CellGrid,
@@ -25,162 +23,101 @@ import {
   serializeRowHeights,
 } from '../../../../../shared/pages/pageRowHeights.ts';
 import { isForeign } from '../showBlocks.ts';
-import { showMergedCellsInWay } from './mergedCells.ts';
-import {
-  dragCutsMergedCell,
-  originsAfterDrag,
-  originsAfterEdit,
-  type PlacedTable,
-  type TableDrag,
-  type TableOrigins,
-} from './tableOrigins.ts';
+import { isTextEdit } from '../typing/isTextEdit.ts';
+import { selectedCellRect } from './tableCommands.ts';
 import { sliceForClipboard } from './tableSlices.ts';
 
-/** How to update each prop when the cells of its table move. */
-const FOLLOWERS: Readonly<Record<string, (text: string, origins: TableOrigins) => string>> = {
+/** The former index of each row and of its cells. Null for new ones. */
+type Origins = readonly { row: number | null; cells: readonly (number | null)[] }[];
+
+const followCells = (grid: CellGrid, origins: Origins): CellGrid =>
+  origins.map(({ row, cells }) => cells.map((cell) => grid[row ?? -1]?.[cell ?? -1] ?? null));
+
+const FOLLOWERS: Readonly<Record<string, (text: string, origins: Origins) => string>> = {
   [PAGE_CELL_FORMAT_PROP]: (text, origins) => serializeCellFormats(followCells(parseCellFormats(text), origins)),
   [CELL_BORDERS_PROP]: (text, origins) => serializeBorderGrid(followCells(parseBorderGrid(text), origins)),
-  [PAGE_ROW_HEIGHTS_PROP]: (text, { rows }) => {
+  [PAGE_ROW_HEIGHTS_PROP]: (text, origins) => {
     const heights = parseRowHeights(text);
-    return serializeRowHeights(rows.map((row) => (row === null ? null : (heights[row] ?? null))));
+    return serializeRowHeights(origins.map(({ row }) => heights[row ?? -1] ?? null));
   },
 };
 
-export const followTables = createExtension(({ editor }) => {
-  /**
-   * The row or column that is being dropped. The editor then rebuilds the table, so its position mapping does not show
-   * which cells moved.
-   */
-  let dropped: TableDrag | null = null;
-
-  const plugin = new Plugin({
-    props: {
-      transformCopied: (slice, { state }) => sliceForClipboard(slice, firstSelectedRow(state.selection)),
-    },
-    appendTransaction(transactions, before, after) {
-      // The version of another user already contains the formats in their new places.
-      if (!transactions.some(({ docChanged }) => docChanged) || transactions.some(isForeign)) return null;
-      const change = after.tr;
-      const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
-      for (const table of changedTables(before.doc, after.doc)) {
-        const position = mapping.map(table.position);
-        const node = after.doc.nodeAt(position);
-        if (node?.type !== table.node.type) continue;
-        const readOrigins = () =>
-          dropped ? originsAfterDrag(table.node, dropped) : originsAfterEdit(table, { node, position }, mapping);
-        moveProps(change, { node, position }, table.node, readOrigins);
-        dropped = null;
-      }
-      return change.docChanged ? change : null;
-    },
-  });
-
-  return {
-    key: 'followTables',
-    prosemirrorPlugins: [plugin],
-    mount({ root, signal }) {
-      const onDrop = (event: Event) => {
-        const handles = editor.getExtension(TableHandlesExtension)?.store.state;
-        dropped = handles?.draggingState ? dragOf(handles, handles.draggingState.draggedCellOrientation) : null;
-        const table = dropped && handles?.block.id;
-        if (!table) return;
-        const node = findTable(editor.prosemirrorState.doc, table)?.node;
-        if (node && dropped && dragCutsMergedCell(node, dropped)) {
-          dropped = null;
-          event.preventDefault();
-          event.stopPropagation();
-          showMergedCellsInWay();
-          return;
+export const followTables = createExtension(() => ({
+  key: 'followTables',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: { transformCopied: (slice, { state }) => sliceForClipboard(slice, selectedCellRect(state)?.top ?? 0) },
+      appendTransaction(transactions, before, after) {
+        const change = after.tr;
+        const mapping = new Mapping(transactions.flatMap((transaction) => transaction.mapping.maps));
+        for (const { former, ...table } of changedTables(transactions, before, after)) {
+          const { attrs } = former.node;
+          // Skip props that the edit has changed itself, for example an undo.
+          const props = Object.keys(FOLLOWERS).filter((prop) => attrs[prop] && attrs[prop] === table.node.attrs[prop]);
+          const origins = props.length > 0 ? originsOfCells(former, table, mapping) : [];
+          for (const prop of props) {
+            const text = FOLLOWERS[prop]?.(attrs[prop], origins);
+            if (text !== attrs[prop]) change.setNodeAttribute(table.position, prop, text);
+          }
         }
-        setTimeout(() => {
-          moveEqualCells(table);
-          // The drag started on a handle outside the editor. Return the focus, so that the next key, for example undo,
-          // goes to the table.
-          editor.focus();
-        });
-      };
-      root.addEventListener('drop', onDrop, { capture: true, signal });
-    },
-  };
+        return change.docChanged ? change : null;
+      },
+    }),
+  ],
+}));
 
-  /** If the dropped row equals the one it replaces, the editor reports no change. The formats must move anyway. */
-  function moveEqualCells(tableId: string): void {
-    const drag = dropped;
-    dropped = null;
-    if (!drag) return;
-    editor.transact((change) => {
-      const table = findTable(change.doc, tableId);
-      // In tables with merged cells, the editor also refuses drops that would be possible.
-      if (!table || new Set(TableMap.get(table.node).map).size < TableMap.get(table.node).map.length) return;
-      moveProps(change, table, table.node, () => originsAfterDrag(table.node, drag));
-    });
-  }
-});
-
-/** A selection of cells starts at the cell where the drag ended, so this compares all of them. */
-function firstSelectedRow({ ranges }: Selection): number {
-  return Math.min(...ranges.map(({ $from }) => tableRowOf($from)));
+interface Placed {
+  node: Node;
+  /** The document position before the node. */
+  position: number;
 }
 
-function tableRowOf(place: ResolvedPos): number {
-  for (let depth = place.depth; depth > 0; depth -= 1) {
-    if (place.node(depth).type.name === 'table') return place.index(depth);
-  }
-  return 0;
-}
-
-type Handles = NonNullable<ReturnType<ReturnType<typeof TableHandlesExtension>>['store']['state']>;
-
-function dragOf({ draggingState, rowIndex, colIndex }: Handles, orientation: 'row' | 'col'): TableDrag | null {
-  const to = orientation === 'row' ? rowIndex : colIndex;
-  return draggingState && to !== undefined ? { orientation, from: draggingState.originalIndex, to } : null;
-}
-
-function moveProps(
-  change: Transaction,
-  { node, position }: PlacedTable,
-  before: Node,
-  readOrigins: () => TableOrigins,
-) {
-  // Skip props that the edit has changed itself, for example an undo.
-  const props = Object.keys(FOLLOWERS).filter((prop) => before.attrs[prop] && before.attrs[prop] === node.attrs[prop]);
-  if (props.length === 0) return;
-  const origins = readOrigins();
-  for (const prop of props) {
-    const text = FOLLOWERS[prop]?.(before.attrs[prop], origins);
-    if (text !== before.attrs[prop]) change.setNodeAttribute(position, prop, text);
-  }
-}
-
-/** Returns the tables of the first document in which more than the content of one cell has changed. */
-export function changedTables(before: Node, after: Node): PlacedTable[] {
-  const first = before.content.findDiffStart(after.content);
-  const last = before.content.findDiffEnd(after.content)?.a;
-  if (first === null || last === undefined) return [];
-  // If a new row is inserted before an identical one, the end of the difference is before its start.
-  const [from, end] = [Math.min(first, last), Math.max(first, last)];
-  const start = before.resolve(from);
-  for (let depth = start.sharedDepth(end); depth > 0; depth -= 1) {
-    if (start.node(depth).type.spec.tableRole?.endsWith('cell')) return [];
-  }
-  const tables: PlacedTable[] = [];
-  before.nodesBetween(from, end, (node, position) => {
-    if (node.type.name === 'table') tables.push({ node, position });
-    return node.type.name !== 'table' && !node.isTextblock;
+/** Returns the tables of which the user has changed more than the text of a cell. */
+export function changedTables(
+  transactions: readonly Transaction[],
+  before: EditorState,
+  after: EditorState,
+): (Placed & { former: Placed })[] {
+  if (transactions.some(isForeign) || isTextEdit(before.doc, after.doc)) return [];
+  const tables: (Placed & { former: Placed })[] = [];
+  before.doc.descendants((former, start) => {
+    if (former.type.name !== 'table') return !former.isTextblock;
+    const position = transactions.reduce((place, { mapping }) => mapping.map(place), start);
+    const node = after.doc.nodeAt(position);
+    if (node?.type === former.type && node !== former)
+      tables.push({ node, position, former: { node: former, position: start } });
+    return false;
   });
   return tables;
 }
 
-function findTable(doc: Node, blockId: string): PlacedTable | null {
-  let found: PlacedTable | null = null;
-  doc.descendants((node, position) => {
-    if (node.attrs.id === blockId && node.firstChild?.type.name === 'table')
-      found = { node: node.firstChild, position: position + 1 };
-    return found === null && !node.isTextblock;
+function originsOfCells(before: Placed, after: Placed, mapping: Mappable): Origins {
+  const [formerRows, rows] = [childrenOf(before), childrenOf(after)];
+  return originsOf(formerRows, rows, mapping).map((row, index) => {
+    const former = formerRows[row ?? -1];
+    const cells = childrenOf(rows[index] as Placed);
+    return { row, cells: former ? originsOf(childrenOf(former), cells, mapping) : cells.map(() => null) };
   });
-  return found;
 }
 
-function followCells(grid: CellGrid, { cells }: TableOrigins): CellGrid {
-  return cells.map((row) => row.map((origin) => (origin ? (grid[origin[0]]?.[origin[1]] ?? null) : null)));
+function originsOf(before: readonly Placed[], after: readonly Placed[], mapping: Mappable): (number | null)[] {
+  const places = before.map(({ position }) => mapping.mapResult(position));
+  const indexes = new Map(places.map(({ pos, deletedAfter }, index) => [deletedAfter ? -1 : pos, index]));
+  const found = after.map(({ position }) => indexes.get(position) ?? null);
+  const rest = new Set(before.keys()).difference(new Set(found));
+  const isRebuilt = before.length === after.length;
+  // The editor rebuilds a table when a row or column is dragged, so look for the same content, and then for the same index.
+  return found.map((place, index) => {
+    const content = after[index]?.node.content;
+    const same = place ?? [...rest].find((former) => content && before[former]?.node.content.eq(content));
+    const origin = same ?? (isRebuilt && rest.has(index) ? index : null);
+    if (origin !== null) rest.delete(origin);
+    return origin;
+  });
+}
+
+function childrenOf({ node, position }: Placed): Placed[] {
+  const children: Placed[] = [];
+  node.forEach((child, offset) => void children.push({ node: child, position: position + 1 + offset }));
+  return children;
 }

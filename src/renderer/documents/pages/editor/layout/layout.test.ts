@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { BlockNoteEditor } from '@blocknote/core';
-import { TableHandlesExtension } from '@blocknote/core/extensions';
 import { type Command, TextSelection } from 'prosemirror-state';
 import {
   addColumnAfter,
@@ -46,13 +45,12 @@ describe('cell borders', () => {
   });
 });
 
-describe.each(['equal', 'different'])('formats and row heights of cells with %s texts', (texts) => {
+describe('formats and row heights', () => {
   const FORMATS = '[["b",null,"b2"],["m"],[null,"m2"]]';
   const HEIGHTS = '[40,null,60]';
 
   function openTable() {
-    const textOf = (row: number, column: number) => (texts === 'equal' ? 'same' : `${row} ${column}`);
-    const rows = [0, 1, 2].map((row) => ({ cells: [0, 1, 2].map((column) => textOf(row, column)) }));
+    const rows = [0, 1, 2].map((row) => ({ cells: [0, 1, 2].map((column) => `${row} ${column}`) }));
     const table = {
       id: 'table',
       type: 'table',
@@ -65,8 +63,6 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
       extensions: [followTables()],
     });
     editor.mount(document.body.appendChild(document.createElement('div')));
-    // Focusing scrolls to the cursor, which fails without a layout.
-    editor.focus = () => {};
     return editor as unknown as PageEditorCore;
   }
 
@@ -87,20 +83,14 @@ describe.each(['equal', 'different'])('formats and row heights of cells with %s 
     editor.exec(command);
   };
 
-  /** Drops a row or column as the editor does. */
+  /** The editor rebuilds the table after a drag. */
   const drag = (orientation: 'row' | 'col', from: number, to: number) => (editor: PageEditorCore) => {
     const table = editor.getBlock('table');
-    const handles = editor.getExtension(TableHandlesExtension);
-    if (table?.type !== 'table' || !handles) throw new Error('no table');
+    if (table?.type !== 'table') throw new Error('no table');
     const rows = table.content.rows.map(({ cells }) => ({ cells: [...cells] }));
-    const dragged = { draggedCellOrientation: orientation, originalIndex: from, mousePos: 0 };
-    handles.store.setState({ block: table, draggingState: dragged, rowIndex: to, colIndex: to } as never);
-    document.body.dispatchEvent(new Event('drop', { bubbles: true }));
     if (orientation === 'row') rows.splice(to, 0, ...rows.splice(from, 1));
     else for (const { cells } of rows) cells.splice(to, 0, ...cells.splice(from, 1));
     editor.updateBlock(table, { type: 'table', content: { ...table.content, rows } } as PagePartialBlock);
-    handles.store.setState(undefined);
-    vi.runAllTimers();
   };
 
   const addColumnAtEnd = (editor: PageEditorCore) => {

@@ -14,9 +14,6 @@ import { PAGE_TABLE_ZOOM_PROP, pageTableZoomOf } from '../../../../../shared/pag
 import { listOf, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { cellBorderStyleText } from './cellGrids.ts';
 
-/** Tables with more rows are slow to edit without these rules. */
-const LARGE_TABLE_ROWS = 60;
-
 /**
  * Caches the rules of each block. This runs after every letter, and the editor reuses the objects of unchanged blocks.
  */
@@ -48,9 +45,7 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
       ),
     );
   const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
-  const isLarge = listOf(recordOf(block.content).rows).length >= LARGE_TABLE_ROWS;
   return [
-    ...(isEditor && isLarge && !props[CELL_BORDERS_PROP] ? separateRows(`${content} table`) : []),
     ...(zoom === 1 ? [] : rule(`${content} table`, `zoom: ${zoom}`)),
     ...rule(content, pageSpacingStyleText(props[PAGE_SPACING_PROP])),
     ...parseRowHeights(props[PAGE_ROW_HEIGHTS_PROP]).flatMap((height, row) =>
@@ -70,16 +65,4 @@ function darkFillsOf({ type, content }: PageBlock): string[] {
   const cells = listOf(recordOf(content).rows).flatMap((row) => listOf(recordOf(row).cells));
   const fills = cells.map((cell) => darkCellFill(recordOf(recordOf(cell).props).backgroundColor));
   return [...new Set(fills.filter((fill) => fill !== null))];
-}
-
-/**
- * With collapsed borders, the browser repaints all cells after every letter. Separate borders look the same and repaint
- * only one row. Tables with custom borders need collapsed ones, where the thicker line is shown.
- */
-function separateRows(table: string): string[] {
-  return [
-    `${table} { border: solid var(--sorn-outline); border-width: 1px 0 0 1px; border-collapse: separate; border-spacing: 0; overflow: visible }`,
-    `${table} tr { isolation: isolate }`,
-    `${table} :is(td, th) { border-width: 0 1px 1px 0 }`,
-  ];
 }

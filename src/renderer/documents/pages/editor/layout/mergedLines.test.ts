@@ -33,10 +33,7 @@ function selectCell(state: EditorState, { row, col }: { row: number; col: number
   return state.apply(state.tr.setSelection(CellSelection.create(state.doc, cells.posAtIndex(col))));
 }
 
-test.each([
-  ['row', 'Living', ['Offer', 'Living|Sofa|5', 'Bath|Tile|1']],
-  ['column', 'Offer', ['Offer', 'Living|5', '2', 'Bath|1']],
-] as const)('deletes only the %s of the cursor with the menu of the merged cell "%s"', (direction, hovered, rows) => {
+test('deletes only the row of the cursor with the menu of a merged cell', () => {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
     initialContent: [TABLE, { type: 'paragraph' }],
@@ -47,10 +44,14 @@ test.each([
   if (!handles) throw new Error('no table handles');
   // The editor finds the table under the pointer only with a layout.
   Object.assign(handles, { setCellSelection: selectCell });
-  handles.store.setState({ rowIndex: hovered === 'Offer' ? 0 : 1, colIndex: 0 } as never);
+  handles.store.setState({ rowIndex: 1, colIndex: 0 } as never);
   const lamp = selectCell(editor.prosemirrorState, { row: 2, col: 0 }).selection.from;
   editor.transact((change) => change.setSelection(TextSelection.near(change.doc.resolve(lamp))));
-  handles.removeRowOrColumn(0, direction);
+  handles.removeRowOrColumn(0, 'row');
   const table = editor.prosemirrorState.doc.firstChild?.firstChild?.firstChild;
-  expect(table?.children.map((row) => row.children.map(({ textContent }) => textContent).join('|'))).toEqual(rows);
+  expect(table?.children.map((row) => row.children.map(({ textContent }) => textContent).join('|'))).toEqual([
+    'Offer',
+    'Living|Sofa|5',
+    'Bath|Tile|1',
+  ]);
 });

@@ -3,7 +3,7 @@ import { BlockNoteEditor } from '@blocknote/core';
 import { CellSelection } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { type PagePartialBlock, pageSchema } from '../pageSchema.tsx';
-import { addRowAbove, addRowBelow, deleteRows } from './rowCommands.ts';
+import { deleteRows } from './rowCommands.ts';
 
 const merged = (content: string, props: { colspan?: number; rowspan?: number }) => ({
   type: 'tableCell',
@@ -25,12 +25,10 @@ const TABLE = {
 } as PagePartialBlock;
 
 test.each([
-  ['deletes the first rows of all', deleteRows, 'a', 'b', ['Living^1 Total^1 c Cost^1', '1 2 3 4 5 6']],
-  ['deletes the first row of one', deleteRows, 'b', 'b', ['Living^2 Sum a Cost^2', 'Total^1 c', '1 2 3 4 5 6']],
-  ['deletes the last row of all', deleteRows, 'c', 'c', ['Living^2 Sum a Cost^2', 'Total^1 b', '1 2 3 4 5 6']],
-  ['adds a row within all', addRowAbove, 'c', 'c', ['Living^4 Sum a Cost^4', 'Total^3 b', '', 'c', '1 2 3 4 5 6']],
-  ['adds a row below all', addRowBelow, 'c', 'c', ['Living^3 Sum a Cost^3', 'Total^2 b', 'c', '     ', '1 2 3 4 5 6']],
-])('%s, and keeps merged cells in their columns', (_name, command, first, last, rows) => {
+  ['deletes the first rows of all', 'a', 'b', ['Living^1 Total^1 c Cost^1', '1 2 3 4 5 6']],
+  ['deletes the first row of one', 'b', 'b', ['Living^2 Sum a Cost^2', 'Total^1 c', '1 2 3 4 5 6']],
+  ['deletes the last row of all', 'c', 'c', ['Living^2 Sum a Cost^2', 'Total^1 b', '1 2 3 4 5 6']],
+])('%s, and keeps merged cells in their columns', (_name, first, last, rows) => {
   const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent: [TABLE] });
   editor.mount(document.body.appendChild(document.createElement('div')));
   editor.exec((state, dispatch) => {
@@ -39,7 +37,7 @@ test.each([
       if (node.type.name === 'tableCell') places[node.textContent] = position;
     });
     const selection = CellSelection.create(state.doc, places[first] ?? 0, places[last]);
-    return command(state.apply(state.tr.setSelection(selection)), dispatch);
+    return deleteRows(state.apply(state.tr.setSelection(selection)), dispatch);
   });
   const table = editor.prosemirrorState.doc.firstChild?.firstChild?.firstChild;
   const textOf = ({ textContent, attrs }: { textContent: string; attrs: { rowspan?: number } }) =>

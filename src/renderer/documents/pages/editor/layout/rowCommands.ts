@@ -1,38 +1,9 @@
 /**
- * Adds and deletes rows. The commands of the table library ignore cells to the right of one that spans several rows and
- * columns. Their texts would be lost, or move to other columns.
+ * Deletes rows. The command of the table library ignores cells to the right of one that spans several rows and columns. Their
+ * texts would be lost, or move to other columns.
  */
 import type { Command } from 'prosemirror-state';
 import { selectedCellRect } from './tableCommands.ts';
-
-export const addRowAbove: Command = (state, dispatch) => addRow(selectedCellRect(state)?.top)(state, dispatch);
-export const addRowBelow: Command = (state, dispatch) => addRow(selectedCellRect(state)?.bottom)(state, dispatch);
-
-function addRow(row: number | undefined): Command {
-  return (state, dispatch) => {
-    const area = selectedCellRect(state);
-    if (!area || row === undefined) return false;
-    const { map, table, tableStart } = area;
-    const { tableHeader, tableCell, tableRow } = state.schema.nodes;
-    const cellsOf = (line: number) => map.map.slice(line * map.width, (line + 1) * map.width);
-    const typeOf = (cell: number | undefined) => (cell === undefined ? tableCell : table.nodeAt(cell)?.type);
-    const above = row > 0 ? cellsOf(row - 1) : [];
-    const below = cellsOf(row);
-    // The new cells belong to a header column like those beside them, but don't continue a header row.
-    const model = [above, below].find((line) => line.some((cell) => typeOf(cell) !== tableHeader)) ?? [];
-    const isSpanned = (column: number) => above[column] !== undefined && above[column] === below[column];
-    const columns = Array.from({ length: map.width }, (_, column) => column);
-    const cells = columns.flatMap((column) =>
-      isSpanned(column) ? [] : (typeOf(model[column])?.createAndFill() ?? []),
-    );
-    const change = state.tr;
-    for (const cell of new Set(above.filter((_, column) => isSpanned(column))))
-      change.setNodeAttribute(tableStart + cell, 'rowspan', table.nodeAt(cell)?.attrs.rowspan + 1);
-    if (tableRow) change.insert(state.doc.resolve(tableStart).posAtIndex(row), tableRow.create(null, cells));
-    dispatch?.(change);
-    return true;
-  };
-}
 
 /** Merged cells stay as long as one of their rows does. */
 export const deleteRows: Command = (state, dispatch) => {
