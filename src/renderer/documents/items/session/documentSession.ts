@@ -26,7 +26,6 @@ import {
 
 /** How soon a reader sees what somebody else has saved. */
 const WATCH_MS = 4_000;
-const LOADING_CHECK_MS = 200;
 const SAVE_TIMES = { delayMs: 800, maxWaitMs: 5_000 };
 const DRAFT_TIMES = { delayMs: 200, maxWaitMs: 1_000 };
 /** How long copies wait for the changes of another window. With a connection, it sends them within two seconds. */
@@ -554,41 +553,6 @@ export function createDocumentSession<Content>(parts: DocumentSessionParts<Conte
       // The user has to decide about a conflict first. Until then, others may edit.
       if (doc.conflict) await lease.lookForHolder(doc);
       else if ((await lease.take(doc)) === null && !hasUnsentChanges(doc)) await load(doc);
-    },
-
-    /**
-     * Changes a document that the user has left, for example to add an image that was still being uploaded. If it is open
-     * again, its editor shows the change. Returns false if the document can't be read, or is open in another window.
-     */
-    async changeClosed(id: string, change: (content: Content) => Content): Promise<boolean> {
-      const isLoading = () => open?.id === id && open.content === null && !open.isUnreadable;
-      // Don't await anything after this loop: if two images arrive at once, the second one would find the draft locked.
-      while (closings.has(id) || isLoading()) await (closings.get(id) ?? pause(LOADING_CHECK_MS));
-      if (open?.id === id && open.content !== null) {
-        open.content = change(open.content);
-        open.isDirty = true;
-        onContent();
-        edited(open);
-        return true;
-      }
-      let isKept = false;
-      const changing = drafts.unlessHeld(id, async () => {
-        const doc: Doc = openDocumentOf(id, drafts);
-        await readDraft(doc, kind.parseContent);
-        const answer = doc.content === null ? await kind.read(id) : null;
-        if (answer?.success) {
-          const { revision, title: storedTitle, content } = answer.document;
-          Object.assign(doc, { revision, storedTitle, content });
-        }
-        if (doc.content === null) return;
-        Object.assign(doc, { content: change(doc.content), isDirty: true });
-        isKept = await writeDraft(doc);
-      });
-      // The next opening waits for this, and then continues with the changed draft.
-      closings.set(id, changing);
-      await changing.finally(() => closings.delete(id));
-      if (isKept) void sendDraft(id);
-      return isKept;
     },
 
     endEditing,
