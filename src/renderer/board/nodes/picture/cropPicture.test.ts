@@ -12,14 +12,13 @@ test.each([
   ['texture_repeat', 0, { sizeWidthMm: 600, sizeHeightMm: 150 }],
   // The left half of the rotated picture is the lower half of the stored image.
   ['texture_repeat', 90, { sizeWidthMm: 1200, sizeHeightMm: 75 }],
-  ['single_tile', 0, { sizeWidthMm: 1200, sizeHeightMm: 150, longSideMm: 600 }],
-  ['single_tile', 90, { sizeWidthMm: 1200, sizeHeightMm: 150, longSideMm: 1200 }],
+  ['single_tile', 0, { sizeWidthMm: 1200, sizeHeightMm: 150 }],
 ])('keeps the scale of a cropped material (%s, rotated by %i°)', async (sizeBasis, rotation, size) => {
   vi.stubGlobal('createImageBitmap', async () => ({ width: 800, height: 100, close() {} }));
   vi.stubGlobal(
     'OffscreenCanvas',
     class {
-      getContext = () => ({ translate() {}, rotate() {}, drawImage() {}, getImageData: drawTile });
+      getContext = () => ({ translate() {}, rotate() {}, drawImage() {} });
       convertToBlob = async () => new Blob(['part'], { type: 'image/png' });
       width: number;
       height: number;
@@ -43,12 +42,3 @@ test.each([
   expect(cropped?.data.assetId).not.toBe('oak');
   expect(cropped?.data).toMatchObject({ ...size, sizeBasis });
 });
-
-/** One tile with light joints at the left and the top. */
-function drawTile(_x: number, _y: number, width: number, height: number) {
-  const data = new Uint8ClampedArray(width * height * 4).fill(120);
-  for (let pixel = 0; pixel < width * height; pixel += 1) {
-    if (pixel % width < 2 || pixel < width * 2) data.fill(220, pixel * 4, pixel * 4 + 4);
-  }
-  return { data };
-}

@@ -36,7 +36,7 @@ export async function cropPicture(
   // The rotation stays a property of the node. Otherwise, somebody who rotates the picture now would be overridden.
   const storedRegion = unrotatedRegion(region, turns);
   const part = drawPicture(image, 0, storedRegion);
-  const materialSize = croppedMaterialSize(item.node, image, storedRegion);
+  const materialSize = croppedMaterialSize(item.node, storedRegion);
   image.close();
   // Images in other formats may be transparent, which JPEG does not support.
   const type = item.node.data.mimeType === JPEG ? JPEG : 'image/png';

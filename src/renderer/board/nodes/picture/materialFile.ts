@@ -1,7 +1,6 @@
 import type { BoardNode, Size } from '../../../../shared/board/model.ts';
 import { type MaterialSize, savedMaterialSize } from '../../../../shared/library/materialSize.ts';
 import { pictureOf } from './pictureOf.ts';
-import { measuredPixels, shownWidth } from './shownWidth.ts';
 
 /** A file from the library. If it is the picture of a material, the board also stores the real size that it shows. */
 export class MaterialFile extends File {
@@ -20,21 +19,11 @@ export function shownMaterialSize(node: BoardNode): MaterialSize {
   return pictureOf(node).turns % 2 ? { ...saved, sizeWidthMm: sizeHeightMm, sizeHeightMm: sizeWidthMm } : saved;
 }
 
-/**
- * Returns the fields that change when the stored image is cropped. `part` is the remaining share of its width and height.
- * The size of a single tile stays the same, but the tiles can't be counted any more if some are cut.
- */
-export function croppedMaterialSize(node: BoardNode, image: ImageBitmap, part: Size): Partial<MaterialSize> {
-  const { sizeWidthMm, sizeHeightMm, sizeBasis, longSideMm } = savedMaterialSize(node.data);
-  if (!sizeWidthMm || !sizeHeightMm) return {};
+/** Returns the fields that change when the stored image is cropped. `part` is the remaining share of its width and height. */
+export function croppedMaterialSize(node: BoardNode, part: Size): Partial<MaterialSize> {
+  const { sizeWidthMm, sizeHeightMm, sizeBasis } = savedMaterialSize(node.data);
+  // The size of a single tile stays the same.
+  if (!sizeWidthMm || !sizeHeightMm || sizeBasis !== 'texture_repeat') return {};
   const scaled = (length: number, share: number) => Math.max(1, Math.round(length * share));
-  if (sizeBasis === 'texture_repeat') {
-    return { sizeWidthMm: scaled(sizeWidthMm, part.width), sizeHeightMm: scaled(sizeHeightMm, part.height) };
-  }
-  if (sizeBasis !== 'single_tile') return {};
-  const { width, height } = image;
-  const longSide = Math.max(width, height);
-  const tile = { width: sizeWidthMm, height: sizeHeightMm };
-  const shown = longSideMm ?? ((shownWidth(measuredPixels(image), tile) ?? 0) * longSide) / width;
-  return shown ? { longSideMm: scaled(shown, Math.max(width * part.width, height * part.height) / longSide) } : {};
+  return { sizeWidthMm: scaled(sizeWidthMm, part.width), sizeHeightMm: scaled(sizeHeightMm, part.height) };
 }
