@@ -28,7 +28,6 @@ import styles from './NodeToolbar.module.css';
 import { OpenButton } from './nodeButtons.tsx';
 import { StrokeSettings } from './StrokeSettings.tsx';
 import { TableToolbar } from './TableToolbar.tsx';
-import { TapGuard } from './TapGuard.tsx';
 
 const GAP = 12;
 const EDGE = 8;
@@ -65,6 +64,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const key = `${first?.id}:${items.length}:${cells?.nodeId}`;
   const toolbar = (
     <div
+      key={key}
       className={styles.toolbar}
       data-docked={docked || undefined}
       role="toolbar"
@@ -107,8 +107,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
       )}
     </div>
   );
-  const guarded = <TapGuard key={key}>{toolbar}</TapGuard>;
-  if (docked) return guarded;
+  if (docked) return toolbar;
   return (
     <Floating
       key={key}
@@ -116,7 +115,7 @@ export function NodeToolbar({ docked = false }: { docked?: boolean }) {
       above={GAP + (isFrame ? FRAME_NAME : 0)}
       below={GAP + (table && !isAllLocked ? ADD_ROW_BUTTON : 0)}
     >
-      {guarded}
+      {toolbar}
     </Floating>
   );
 }
