@@ -13,7 +13,6 @@ import {
   ClipboardPaste,
   Copy,
   CopyPlus,
-  Frame,
   Group,
   Italic,
   Lock,
@@ -37,7 +36,6 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import { pasteFromMenu } from '../clipboard/boardClipboard.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
 import { cancelAddition } from '../clipboard/pendingAdditions.ts';
-import { addFrameAroundContent } from '../frames/frameForExport.ts';
 import { openNode } from '../nodes/openNode.ts';
 import type { ActionContext, BoardAction } from './boardAction.ts';
 import { FILE_ACTIONS } from './fileActions.ts';
@@ -207,17 +205,6 @@ export const BOARD_ACTIONS: readonly BoardAction[] = [
     shortcut: 'Mod+L',
     visible: (context) => hasNodes(2)(context) && context.items.length === 2,
     run: ({ canvas }) => edits.connectSelection(canvas),
-  },
-  {
-    // A frame moves with everything on it, so it does what other programs call a group.
-    id: 'frameSelection',
-    group: 'arrange',
-    icon: Frame,
-    label: 'canvas:frameExport.frameSelection',
-    shortcut: 'Mod+G',
-    // A single photo can be framed with the strokes on it.
-    visible: (context) => hasNodes(1)(context) && context.items.length + context.strokes > 1,
-    run: ({ canvas }) => addFrameAroundContent(canvas, { editsText: true }),
   },
   {
     id: 'joinStrokes',

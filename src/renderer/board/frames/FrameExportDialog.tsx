@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, Dialog, Progress, SegmentedControl, Switch, TextButton } from '../../ui/index.ts';
+import { Button, Dialog, Progress, SegmentedControl, Switch } from '../../ui/index.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import type { ExportFormat, ExportOptions } from './exportPage.ts';
 import styles from './FrameExport.module.css';
 import { type ExportProgress, exportFailureReason, exportFrames } from './frameExport.ts';
-import { type FrameExport, frameExport, openFrameExport } from './frameExportState.ts';
-import { addFrameAroundContent, countArrivingOn, hasContentOutsideFrames } from './frameForExport.ts';
+import { type FrameExport, frameExport } from './frameExportState.ts';
+import { countArrivingOn } from './frameForExport.ts';
 import { useFrameStage } from './useFrameStage.tsx';
 
 const FAILURES = {
@@ -24,43 +24,25 @@ const PHASES = {
 const close = () => frameExport.setState({ open: null });
 
 export function FrameExportDialog(open: FrameExport) {
-  return open.frames.length ? <ExportSettings {...open} /> : <NoFrames canvas={open.canvas} />;
+  return open.frames.length ? <ExportSettings {...open} /> : <NoFrames />;
 }
 
-/** Adds a frame and continues with the export, because a new board has none. */
-function NoFrames({ canvas }: Pick<FrameExport, 'canvas'>) {
+function NoFrames() {
   const { t } = useTranslation(['canvas', 'common']);
-  const { scene, selection } = canvas.state.getState();
-  const isEmpty = scene.items.length + canvas.content().flowStrokes.length === 0;
-  const isSelection = selection.nodes.size + selection.strokes.size > 0;
-  const add = () => {
-    addFrameAroundContent(canvas);
-    openFrameExport(canvas);
-  };
   return (
     <Dialog
       open
       onClose={close}
       title={t('frameExport.export')}
-      actions={
-        <>
-          <Button onClick={close}>{t('common:actions.cancel')}</Button>
-          {!isEmpty && canvas.isEditable() && (
-            <Button variant="primary" data-autofocus onClick={add}>
-              {t(isSelection ? 'frameExport.frameSelection' : 'frameExport.frameAll')}
-            </Button>
-          )}
-        </>
-      }
+      actions={<Button onClick={close}>{t('common:actions.close')}</Button>}
     >
-      <p>{t(isEmpty ? 'frameExport.emptyBoard' : FAILURES.empty)}</p>
+      <p>{t(FAILURES.empty)}</p>
     </Dialog>
   );
 }
 
-function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
+function ExportSettings({ canvas, frames }: FrameExport) {
   const { t } = useTranslation(['canvas', 'common']);
-  const isIncomplete = isWholeBoard && canvas.isEditable() && hasContentOutsideFrames(canvas);
   const [options, setOptions] = useState<ExportOptions>({ format: 'pdf', background: 'white', footer: true });
   const [progress, setProgress] = useState<ExportProgress | null>(null);
   const [failure, setFailure] = useState<keyof typeof FAILURES | null>(null);
@@ -150,20 +132,6 @@ function ExportSettings({ canvas, frames, isWholeBoard }: FrameExport) {
               onChange={({ currentTarget }) => setOptions({ ...options, footer: currentTarget.checked })}
             />
           </Setting>
-        )}
-        {isIncomplete && !progress && (
-          <p className={styles.outside}>
-            {t('frameExport.outside')}{' '}
-            <TextButton
-              onClick={() => {
-                canvas.select({});
-                addFrameAroundContent(canvas);
-                openFrameExport(canvas);
-              }}
-            >
-              {t('frameExport.frameAll')}
-            </TextButton>
-          </p>
         )}
         {progress && <Progress label={t(PHASES[progress.phase], { ...progress })} percent={progress.percent} />}
         {failure && (

@@ -6,8 +6,6 @@ import type { SceneItem } from '../canvas/scene.ts';
 export interface FrameExport {
   canvas: BoardCanvasCore;
   frames: readonly SceneItem[];
-  /** False if the user has selected the frames to export. */
-  isWholeBoard: boolean;
 }
 
 export const frameExport = createStore<{ open: FrameExport | null }>(() => ({ open: null }));
@@ -15,7 +13,7 @@ export const frameExport = createStore<{ open: FrameExport | null }>(() => ({ op
 /** Opens the export dialog. Pages are in reading order, and a frame inside another one is part of that page. */
 export function openFrameExport(canvas: BoardCanvasCore, selected?: readonly SceneItem[]): void {
   const frames = inReadingOrder(selected ?? outermostFrames(canvas));
-  frameExport.setState({ open: { canvas, frames, isWholeBoard: !selected } });
+  frameExport.setState({ open: { canvas, frames } });
 }
 
 function outermostFrames(canvas: BoardCanvasCore): SceneItem[] {

@@ -217,10 +217,6 @@ const canvas: English<typeof korean> = {
     progressCapturing: 'Rendering page {{page}} of {{total}}',
     progressSaving: 'Saving',
     failedEmpty: 'Each frame becomes a page, and this board has no frames yet.',
-    outside: 'Items outside of frames aren’t exported.',
-    frameAll: 'Add a frame around everything',
-    frameSelection: 'Add a frame around the selection',
-    emptyBoard: 'There is nothing on this board to export yet.',
     failedSave: 'Couldn’t save the file. Try another location.',
     failedCapture: 'Some images didn’t load, so nothing was exported. Check your internet connection and try again.',
     done: 'Frames exported.',
@@ -306,7 +302,6 @@ const canvas: English<typeof korean> = {
     editedTextDeleted: 'Someone deleted the item you were typing in.',
     changedSince: 'Not undone, because it has been changed since.',
     refusedImage: 'Not added: the image is damaged or in an unsupported format. Save it as PNG or JPG, then try again.',
-    refusedFormat: 'Not added. Save it as {{format}} in its original program, then try again.',
     refusedFile:
       'Not added. A board takes images, PDF, DWG, Word, Hangul, Excel, and PowerPoint files. Upload others to Library > Files.',
     pictureNotFetched: 'Couldn’t get the image from its website. Download it, then drop the file here.',

@@ -212,10 +212,6 @@ const canvas = {
     progressCapturing: '{{total}}페이지 중 {{page}}페이지 만드는 중',
     progressSaving: '저장 중',
     failedEmpty: '프레임 하나가 한 페이지가 돼요. 이 보드에는 아직 프레임이 없어요.',
-    outside: '프레임 밖의 항목은 내보내지 않아요.',
-    frameAll: '전체를 프레임으로 감싸기',
-    frameSelection: '선택한 항목을 프레임으로 감싸기',
-    emptyBoard: '아직 이 보드에 내보낼 항목이 없어요.',
     failedSave: '파일을 저장하지 못했어요. 다른 위치를 선택해 주세요.',
     failedCapture: '불러오지 못한 이미지가 있어 내보내지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',
     done: '프레임을 내보냈어요.',
@@ -295,7 +291,6 @@ const canvas = {
     editedTextDeleted: '입력하던 항목을 다른 사람이 삭제했어요.',
     changedSince: '그사이 다시 변경된 항목이라 되돌리지 않았어요.',
     refusedImage: '손상되었거나 지원하지 않는 이미지라 추가하지 못했어요. PNG나 JPG로 저장한 뒤 다시 추가해 주세요.',
-    refusedFormat: '추가하지 못했어요. 원래 프로그램에서 {{format}} 형식으로 저장한 뒤 다시 추가해 주세요.',
     refusedFile:
       '추가하지 못했어요. 보드에는 이미지, PDF, DWG, Word, 한글, Excel, PowerPoint 파일을 추가할 수 있어요. 다른 파일은 라이브러리 > 파일에 업로드해 주세요.',
     pictureNotFetched: '웹사이트에서 이미지를 가져오지 못했어요. 다운로드한 파일을 여기에 놓아 주세요.',
