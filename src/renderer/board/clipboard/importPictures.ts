@@ -7,7 +7,6 @@ import { textOf } from '../../locales/index.ts';
 import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
-import { isImageFile } from './refusedFiles.ts';
 
 export interface ReadPicture {
   image: Blob;
@@ -78,10 +77,14 @@ async function mapWithProgress<Result>(
   }
 }
 
+/** Browsers don't know the type of many image formats. */
+export function isImageFile({ type }: Blob): boolean {
+  return !type || type.startsWith('image/');
+}
+
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
   // The main process can decode formats that the browser can't.
-  const mayBePicture = isTooLarge(file) ? isImageFile(file) : !file.type || file.type.startsWith('image/');
-  if (!mayBePicture) return null;
+  if (!isImageFile(file)) return null;
   const converted = await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert');
   // The browser can show some files that the image library can't convert.
   const image = converted ?? (isTooLarge(file) ? null : file);
