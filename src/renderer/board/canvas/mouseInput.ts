@@ -13,7 +13,7 @@ import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from './canvas.ts';
 import type { SceneItem } from './scene.ts';
-import { isLocked, selectionBounds } from './selection.ts';
+import { selectionBounds } from './selection.ts';
 
 /** The distance from the words of a text at which a double click still opens it, in window pixels. */
 const WORDS_REACH = 12;
@@ -114,20 +114,12 @@ function itemToOpen(canvas: BoardCanvasCore, point: Point, place: Point): SceneI
   return behind && behind.node.type !== 'frameNode' ? behind : top;
 }
 
-/** Returns the text whose words are exactly at this window position, if the user can edit it. */
-export function editableTextAt({ state, viewport }: BoardCanvasCore, place: Point): SceneItem | null {
-  const { scene, mounted } = state.getState();
-  const item = nodeAt(scene, viewport.toBoard(place), viewport.get());
-  const isText = item?.node.type === 'textNode' && !isLocked(item.node) && mounted.has(item.id);
-  return isText && isOnWords(item.id, place, 0) ? item : null;
-}
-
-function isOnWords(nodeId: string, place: Point, reach = WORDS_REACH): boolean {
+function isOnWords(nodeId: string, place: Point): boolean {
   const words = findNodeElement(nodeId)?.querySelector('[data-node-content]');
   if (!words) return true;
   const range = document.createRange();
   range.selectNodeContents(words);
-  return [...range.getClientRects()].some((line) => containsPoint(expandRect(line, reach), place));
+  return [...range.getClientRects()].some((line) => containsPoint(expandRect(line, WORDS_REACH), place));
 }
 
 /**

@@ -19,7 +19,6 @@ import { beginDraw } from '../gestures/drawGesture.ts';
 import { drawLineOr } from '../gestures/lineGesture.ts';
 import { placesNode } from '../gestures/placeGesture.ts';
 import { beginSelect } from '../gestures/selectGesture.ts';
-import { editTextOr } from '../gestures/writeGesture.ts';
 import type { BoardTool } from './boardTool.ts';
 import { chosenPreset, newArrow, newFrame, newShape, newSticker, newSymbol, newTable, newText } from './newNodes.ts';
 import { FrameOptions, PenOptions, ShapeOptions, StickerOptions, SymbolOptions } from './ToolOptionPanels.tsx';
@@ -40,8 +39,7 @@ export const CORE_TOOLS: readonly BoardTool[] = [
     icon: Type,
     shortcut: 'T',
     cursor: 'text',
-    create: newText,
-    gesture: editTextOr(placesNode(newText).gesture),
+    ...placesNode(newText),
   },
   {
     id: 'sticker',
