@@ -7,6 +7,7 @@ import {
   type GalleryCategory,
   type GalleryEligibility,
 } from '../../../src/shared/gallery/gallery.ts';
+import { galleryLabel } from '../../../src/shared/gallery/galleryTexts.ts';
 import { type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import type { Cloud, CloudUser } from '../../contract.ts';
@@ -71,7 +72,8 @@ export async function readCandidate(cloud: Cloud, user: CloudUser, historyId: st
     toolKey: name.productKey,
     toolName: name.name,
     engineLabel: getImageModelLabel(options.actualModel) ?? getImageModelLabel(entry.engine_id),
-    sizeLabel: getGenerationSizeLabel(options.requestedSize ?? options.size) || null,
+    // Programs can write any text in the options of an entry.
+    sizeLabel: galleryLabel.safeParse(getGenerationSizeLabel(options.requestedSize ?? options.size)).data ?? null,
     publicOptions: publicOptionsOf(options),
     source: (category !== 'img_create' && source?.object_key) || null,
     result: result.object_key,

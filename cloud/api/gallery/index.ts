@@ -3,11 +3,10 @@ import { z } from 'zod';
 import {
   GALLERY_AUTHOR_DISPLAYS,
   GALLERY_CATEGORIES,
-  GALLERY_DESCRIPTION_MAX_CODE_POINTS,
   GALLERY_PAGE_LIMIT_DEFAULT,
   GALLERY_PAGE_LIMIT_MAX,
-  GALLERY_TITLE_MAX_CODE_POINTS,
 } from '../../../src/shared/gallery/gallery.ts';
+import { galleryDescription, galleryTitle } from '../../../src/shared/gallery/galleryTexts.ts';
 import type { Cloud, CloudUser, RouteFamily } from '../../contract.ts';
 import { Refusal, requireBody } from '../refusal.ts';
 import { type Candidate, readCandidate } from './candidates.ts';
@@ -16,18 +15,12 @@ import { findSubmissions, ownerView, publicView, type SubmissionRow } from './su
 
 const CONTRACT = { contractVersion: 1 };
 
-const textUpTo = (codePoints: number) =>
-  z
-    .string()
-    .min(1)
-    .refine((text) => [...text].length <= codePoints)
-    .nullable();
 const submitBody = z.strictObject({
   idempotencyKey: z.uuid(),
   historyId: z.string().max(128),
   expectedSnapshotHash: z.string(),
-  title: textUpTo(GALLERY_TITLE_MAX_CODE_POINTS),
-  description: textUpTo(GALLERY_DESCRIPTION_MAX_CODE_POINTS),
+  title: galleryTitle.nullable(),
+  description: galleryDescription.nullable(),
   authorDisplay: z.enum(GALLERY_AUTHOR_DISPLAYS),
   showEngineSize: z.boolean(),
   consentAccepted: z.literal(true),
@@ -191,7 +184,10 @@ async function nicknameOf(cloud: Cloud, user: CloudUser): Promise<string | null>
     [user.id],
   );
   // New profiles contain the email address as their name. Don't publish the part after the "@".
-  const name = profile?.display_name?.split('@')[0]?.trim();
+  const name = profile?.display_name
+    ?.split('@')[0]
+    ?.replace(/[\p{Cc}\p{Zl}\p{Zp}]/gu, ' ')
+    .trim();
   return name ? [...name].slice(0, 80).join('') : null;
 }
 

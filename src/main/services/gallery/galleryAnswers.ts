@@ -7,7 +7,6 @@ import { z } from 'zod';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import {
   GALLERY_AUTHOR_DISPLAYS,
-  GALLERY_DESCRIPTION_MAX_CODE_POINTS,
   GALLERY_END_ACTORS,
   GALLERY_INELIGIBLE_REASONS,
   GALLERY_PAGE_LIMIT_MAX,
@@ -22,20 +21,20 @@ import {
   type GalleryPublicItem,
   type GallerySubmissionResult,
 } from '../../../shared/gallery/gallery.ts';
+import {
+  galleryDescription as description,
+  galleryLabel as label,
+  textUpTo,
+} from '../../../shared/gallery/galleryTexts.ts';
 import { wholeNumber } from '../../../shared/records/shapes.ts';
 import { listOfValid } from '../../../shared/records/validEntries.ts';
 import { galleryShapes, normalizeMediaPath } from './galleryRequests.ts';
 
-const LABEL_MAX_CODE_POINTS = 80;
 const REJECTION_TEXT_MAX = 500;
 
 /** The server treats a missing value and null alike. */
 const orNull = <Shape extends z.ZodType>(shape: Shape) => shape.nullish().transform((value) => value ?? null);
-const textUpTo = (codePoints: number, forbidden?: RegExp) =>
-  z.string().refine((text) => text !== '' && [...text].length <= codePoints && !forbidden?.test(text));
 
-const label = textUpTo(LABEL_MAX_CODE_POINTS, /[\p{Cc}\p{Zl}\p{Zp}]/u);
-const description = textUpTo(GALLERY_DESCRIPTION_MAX_CODE_POINTS, /[^\P{Cc}\n]|[\p{Zl}\p{Zp}]/u);
 const category = z.string().regex(/^[a-z][a-z0-9_]{0,39}$/);
 const toolKey = z.string().regex(/^[A-Za-z][A-Za-z0-9]{0,39}$/);
 const time = z.string().regex(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,6})?Z$/);
