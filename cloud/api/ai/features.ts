@@ -9,6 +9,7 @@ import {
   getUpscaleDisplayLabel,
   normalizeUpscaleOptionId,
 } from '../../../src/shared/ai/upscalePolicy.ts';
+import { historyLabel } from '../../../src/shared/history/teamHistoryRecords.ts';
 import { finiteNumberOf, type LooseRecord, recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
 import { Refusal } from '../refusal.ts';
 import type { Assignment } from './drawing/draw.ts';
@@ -172,7 +173,11 @@ function imageEdits(provider: string): Feature {
     provider,
     type: (body) => normalizeImageEditFeature(body.feature),
     historyType: (body) => policyOf(body).historyType,
-    label: (body) => textOf(body.engineName) || getFeatureBaseName(normalizeImageEditFeature(body.feature)) || 'Image',
+    // The history shows it to everybody in a team, and accepts no other texts.
+    label: (body) =>
+      historyLabel.safeParse(body.engineName).data ||
+      getFeatureBaseName(normalizeImageEditFeature(body.feature)) ||
+      'Image',
     inputs: (body) => [
       ...(isCreation(body) ? [] : sourceOf(body)),
       ...(textOf(body.preparedSourceAssetId)

@@ -28,6 +28,7 @@ export const boundedText = (longest: number) =>
     .min(1)
     .max(longest)
     .refine((text) => text === text.trim() && !/[\u0000-\u001f\u007f]/.test(text));
+export const historyLabel = boundedText(160);
 export const historyTime = z
   .string()
   .regex(/^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(\.\d{1,6})?(Z|[+-]\d{2}:\d{2})$/)
@@ -51,7 +52,7 @@ const item = {
   actorUserId: uuid.nullable(),
   historyFeature: boundedText(80),
   historySurface: boundedText(80),
-  displayLabel: boundedText(160),
+  displayLabel: historyLabel,
   type: boundedText(80),
   status: boundedText(80),
   createdAt: historyTime,
