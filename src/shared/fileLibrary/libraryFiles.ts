@@ -1,5 +1,6 @@
 /** The server's responses about file libraries. The local cloud creates them and the pages read them. */
 import { z } from 'zod';
+import { listOfValid } from '../records/validEntries.ts';
 
 export const FILE_LIBRARY_ACTIONS = [
   ...['list', 'recent', 'removed', 'spaces', 'space', 'docs', 'home', 'page', 'category', 'item', 'items', 'copy'],
@@ -34,8 +35,8 @@ export const libraryCategory = z.object({
 export type LibraryCategory = z.infer<typeof libraryCategory>;
 
 export const libraryList = z.object({
-  items: z.array(libraryFile),
-  categories: z.array(libraryCategory),
+  items: listOfValid(libraryFile),
+  categories: listOfValid(libraryCategory),
   /** Whether the account may add and change files. */
   writable: z.boolean(),
   /** The offset of the next page, or null after the last one. */
@@ -53,7 +54,7 @@ export const libraryNote = z.object({
   updatedAt: z.string(),
 });
 export type LibraryNote = z.infer<typeof libraryNote>;
-export const libraryNotes = libraryList.extend({ items: z.array(libraryNote) });
+export const libraryNotes = libraryList.extend({ items: listOfValid(libraryNote) });
 
 /** A group of projects: those of the user, of one organization, or shared by others. */
 export const librarySpace = z.object({
@@ -61,7 +62,7 @@ export const librarySpace = z.object({
   space: z.string(),
   name: z.string().nullable(),
   writable: z.boolean(),
-  boards: z.array(
+  boards: listOfValid(
     z.object({
       id: z.string(),
       name: z.string(),
@@ -69,7 +70,7 @@ export const librarySpace = z.object({
       home: z.boolean(),
     }),
   ),
-  categories: z.array(libraryCategory),
+  categories: listOfValid(libraryCategory),
 });
 export type LibrarySpace = z.infer<typeof librarySpace>;
 

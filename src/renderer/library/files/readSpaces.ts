@@ -1,10 +1,11 @@
 import { z } from 'zod';
 import { type LibrarySpace, librarySpace } from '../../../shared/fileLibrary/libraryFiles.ts';
+import { listOfValid } from '../../../shared/records/validEntries.ts';
 import { textOf } from '../../locales/index.ts';
 import { rememberHomeProject } from '../../project/access/homeProject.ts';
 import { fileLibraryRequest } from './libraryCalls.ts';
 
-const spacesAnswer = z.object({ spaces: z.array(librarySpace) });
+const spacesAnswer = z.object({ spaces: listOfValid(librarySpace) });
 
 export async function readSpaces(): Promise<LibrarySpace[]> {
   const { spaces } = spacesAnswer.parse(await fileLibraryRequest('spaces', {}));

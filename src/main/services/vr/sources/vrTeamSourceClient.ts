@@ -6,6 +6,7 @@ import { codedError } from '../../../../shared/errors/codedError.ts';
 import { MAX_TOUR_CLOUD_FILE_BYTES } from '../../../../shared/limits.ts';
 import { readExact } from '../../../../shared/records/exactRecord.ts';
 import { anyValue, readableTime, sha256Hex, wholeNumber } from '../../../../shared/records/shapes.ts';
+import { listOfValid } from '../../../../shared/records/validEntries.ts';
 import {
   SOURCE_ASSET_ID,
   SOURCE_FILE_EXTENSION,
@@ -100,7 +101,7 @@ export function createVrTeamSourceClient({ personal = false } = {}) {
     save: action('save', z.object({ revision: wholeNumber(), expiresAt: readableTime.optional() })),
     release: action('release', z.object({})),
     delete: action('delete', z.object({ deleted: z.literal(true), projectId: z.string() })),
-    list: action('list', z.object({ projects: z.array(listedProject), nextCursor: z.string().nullish() })),
+    list: action('list', z.object({ projects: listOfValid(listedProject), nextCursor: z.string().nullish() })),
 
     readAssets: action('read', z.object({ assets: z.array(sourceAsset) }), { path: '/assets' }),
     prepareAsset: action(
