@@ -537,7 +537,7 @@ test('never deletes or changes what the user has not selected', async () => {
   ];
   for (const [name, blocks, act, expected] of steps) {
     const created = await program.invoke('pages:create', { boardId, title: name, initialContent: blocks });
-    const pageId = 'page' in created ? created.page.id : '';
+    const pageId = 'page' in created ? created.page?.id : '';
     await page.evaluate((hash) => {
       location.hash = hash;
     }, `#/pages?id=${boardId}&page=${pageId}`);
