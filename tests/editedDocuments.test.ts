@@ -20,7 +20,7 @@ test('refuses to delete documents of all kinds while a colleague edits them', as
   const overlayJson = { schemaVersion: 1, objects: [] };
   const snapshot = { sheetOrder: ['one'], sheets: { one: { id: 'one', name: 'One' } } } as never;
   const page = await program.invoke('pages:create', { boardId: BOARD, title: 'Notes' });
-  const sheetId = crypto.randomUUID();
+  const sheetId = `sheet_${crypto.randomUUID()}`;
   await program.invoke('sheets:create', { sheetId, boardId: BOARD, title: 'Costs', snapshot });
   const slides = await program.invoke('drawing-document:create', {
     ...space,

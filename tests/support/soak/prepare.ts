@@ -168,7 +168,7 @@ async function createDocuments(
   const page = expectSuccess(await program.invoke('pages:create', { boardId, title: 'Notes' }));
   const pageId = 'page' in page ? (page.page?.id ?? '') : '';
   await program.invoke('pages:release-edit', { pageId });
-  const sheetId = randomUUID();
+  const sheetId = `sheet_${randomUUID()}`;
   expectSuccess(await program.invoke('sheets:create', { sheetId, boardId, snapshot: works.firstWorkbook() }));
   await program.invoke('sheets:release-edit', { sheetId });
   const slides = await program.invoke('drawing-document:create', {
