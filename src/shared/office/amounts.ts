@@ -43,19 +43,6 @@ function withPlainCharacters(text: string): string {
     .trim();
 }
 
-/** Excel shows the zeros of accounting formats as a dash between spaces. A dash without spaces is a text. */
-const ACCOUNTING_ZERO = /^\s+(?:([₩\\￦$€£¥])\s*)?-\s+$/;
-
-/** Returns a number format that shows 0 like the text, or null if the text is not a zero. */
-export function accountingZeroFormat(text: string): string | null {
-  const [isZero, currency = ''] = ACCOUNTING_ZERO.exec(text) ?? [];
-  if (!isZero) return null;
-  // Korean computers often write the won sign as a backslash.
-  const sign = currency.replace(/[\\￦]/, '₩');
-  const number = `${sign && `"${sign}"`}#,##0`;
-  return `${number};-${number};"-"`;
-}
-
 /**
  * Numbers with or without separators for thousands, as spreadsheet programs write them. Everything else, for example 007,
  * 02-123-4567 or 1e3, is kept as text.

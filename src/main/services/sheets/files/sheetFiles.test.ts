@@ -76,28 +76,14 @@ test.each([
   ],
   [
     'amounts in other forms',
-    'Item,Price\nOak,"１,２５０,０００"\nElm,"1,250,000\u00a0원"\nAsh,"\\3,000"\nFir,"₩3,000.-"\nBirch, -   \nSize,5A\nLamp,£1200.50\nTax,10%',
-    [1250000, 1250000, 3000, 3000, 0, '5A', 1200.5, 0.1],
+    'Item,Price\nOak,"１,２５０,０００"\nElm,"1,250,000\u00a0원"\nAsh,"\\3,000"\nFir,"₩3,000.-"\nSize,5A\nLamp,£1200.50\nTax,10%',
+    [1250000, 1250000, 3000, 3000, '5A', 1200.5, 0.1],
   ],
-  ['semicolons', 'Estimate\n\nItem;Price\n"Oak; oiled";12,500\nElm, raw;500', [12500, 500]],
-  ['decimal commas', 'Item;Price\nOak;12,5\nElm;1.250,50\nAsh;1.250', [12.5, 1250.5, 1250]],
-  [
-    'thousands in accounting formats with decimal commas',
-    'Item;Price\nOak;€ 1.250\nRefund;(€2.500)\nElm;△3.000',
-    [1250, -2500, -3000],
-  ],
-  ['tabs', 'Item\tPrice\nOak, oiled\t12,500\nElm\t1.5', [12500, 1.5]],
-  ['lengths in meters', 'Item\tLength\nOak\t2.400\nElm\t3.150\nAsh\t0.900', [2.4, 3.15, 0.9]],
+  ['semicolons in texts', 'Item,Price\n"Paper; white","12"\n"Paper; beige","8"', [12, 8]],
   ['numbers that are no amounts', 'Item,Code\nOak,02-123-4567\nElm,007\nAsh,"12,34"', ['02-123-4567', '007', '12,34']],
 ])('reads CSV files with %s', (_, text, values) => {
   const rows = Object.values(csvToWorkbook(Buffer.from(text), 'x').sheets.sheet1?.cellData ?? {});
   expect(rows.flatMap((row) => row[1]?.v ?? []).slice(1)).toEqual(values);
-});
-
-test('reads the separator of a CSV file from a first line of its own, and leaves that line out', () => {
-  const { sheets } = csvToWorkbook(Buffer.from('\ufeffsep=,\r\nOak;oiled,1\r\nElm;raw,2'), 'x');
-  const rows = Object.values(sheets.sheet1?.cellData ?? {});
-  expect(rows.map((row) => row[0]?.v)).toEqual(['Oak;oiled', 'Elm;raw']);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { MAX_CSV_BYTES } from '../../../../../shared/limits.ts';
-import { accountingZeroFormat, amountCell } from '../../../../../shared/office/amounts.ts';
+import { amountCell } from '../../../../../shared/office/amounts.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 import { decodeKoreanText } from './koreanEncoding.ts';
 
@@ -14,16 +14,9 @@ const BYTE_ORDER_MARKS = [
   ['utf-16le', [0xff, 0xfe]],
   ['utf-16be', [0xfe, 0xff]],
 ] as const;
-const DECIMALS = /^[-−△▲₩￦$€( ]*(?:0([.,])\d+|[\d.,]*\d([.,])(?:\d{1,2}|\d{4,}))\)?$/;
-const THOUSANDS = /^[-−△▲₩￦$€( ]*[1-9]\d{0,2}([.,])\d{3}((?:\1\d{3})*)\)?$/;
-
-/** Ordered by preference, because commas are also used in amounts and texts. */
-const SEPARATORS = ['\t', ';', ','] as const;
-/** The number of characters that are enough to detect the separator. */
-const SAMPLE_CHARS = 10_000;
-type DecimalMark = '.' | ',';
 
 const QUOTE = 34;
+const COMMA = 44;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
@@ -32,15 +25,8 @@ export function csvToWorkbook(bytes: Uint8Array, title: string): WorkbookSnapsho
   const text = decodeCsv(bytes);
   if (text.includes('\0')) throw codedError('office_unsupported_file', { reason: 'type' });
   const cellData: Record<string, Record<string, CellSnapshot>> = {};
-  // Some programs write the separator for Excel into a first line of its own.
-  const [line, named] = /^sep=([\t;,])\r?\n/i.exec(text) ?? [''];
-  const separator = named ?? separatorOf(text);
-  const records = parseCsv(text.slice(line.length), separator);
-  const decimalMark = separator === ',' ? '.' : decimalMarkOf(records, separator);
-  records.forEach((record, row) => {
-    const cells = record.flatMap((field, column) =>
-      field === '' ? [] : [[column, csvCell(field, decimalMark)] as const],
-    );
+  parseCsv(text).forEach((record, row) => {
+    const cells = record.flatMap((field, column) => (field === '' ? [] : [[column, csvCell(field)] as const]));
     if (cells.length > 0) cellData[row] = Object.fromEntries(cells);
   });
   return { sheetOrder: ['sheet1'], sheets: { sheet1: { name: sheetName(title), cellData } }, styles: {} };
@@ -57,26 +43,8 @@ export function decodeCsv(bytes: Uint8Array): string {
   }
 }
 
-/** Returns the separator that gives the most rows the same number of columns. */
-function separatorOf(text: string): string {
-  const sample = text.slice(0, SAMPLE_CHARS);
-  const countEqualRows = (separator: string) => {
-    const tableRows = parseCsv(sample, separator).filter(({ length }) => length > 1);
-    return Math.max(
-      0,
-      ...Map.groupBy(tableRows, ({ length }) => length)
-        .values()
-        .map(({ length }) => length),
-    );
-  };
-  const counts = SEPARATORS.map(countEqualRows);
-  const most = Math.max(...counts);
-  return most > 0 ? (SEPARATORS[counts.indexOf(most)] ?? ',') : ',';
-}
-
-/** Parses RFC 4180 with any separator, but accepts incorrect quotes and line endings. */
-export function parseCsv(text: string, separator = ','): string[][] {
-  const separatorCode = separator.charCodeAt(0);
+/** Parses RFC 4180, but accepts incorrect quotes and line endings. */
+export function parseCsv(text: string): string[][] {
   const records: string[][] = [];
   let record: string[] = [];
   let field = '';
@@ -111,7 +79,7 @@ export function parseCsv(text: string, separator = ','): string[][] {
       if (field !== '' || start !== at) continue;
       isQuoted = true;
       start = at + 1;
-    } else if (code === separatorCode) {
+    } else if (code === COMMA) {
       endField(at);
       start = at + 1;
     } else if (code === LINE_FEED || code === CARRIAGE_RETURN) {
@@ -124,29 +92,8 @@ export function parseCsv(text: string, separator = ','): string[][] {
   return records;
 }
 
-/** Returns the decimal mark that most numbers use. Where commas separate no columns, they can be decimal marks. */
-function decimalMarkOf(records: readonly string[][], separator: string): DecimalMark {
-  let commas = 0;
-  /** Counts numbers like 1.234, in which the mark can separate thousands or decimals. */
-  let likelyCommas = 0;
-  for (const field of records.flat()) {
-    const number = field.trim();
-    const [, first, last] = DECIMALS.exec(number) ?? [];
-    const [, thousands, moreThousands] = THOUSANDS.exec(number) ?? [];
-    if (first || last) commas += (first ?? last) === ',' ? 1 : -1;
-    else if (moreThousands) commas += thousands === '.' ? 1 : -1;
-    else if (thousands) likelyCommas += thousands === '.' ? 1 : -1;
-  }
-  // Programs use semicolons where the comma is the decimal mark. In other files, 2.400 is a length in meters.
-  return (commas || (separator === ';' ? likelyCommas : 0)) > 0 ? ',' : '.';
-}
-
-function csvCell(field: string, decimalMark: DecimalMark): CellSnapshot {
-  const zeroFormat = accountingZeroFormat(field);
-  if (zeroFormat) return { v: 0, s: { n: { pattern: zeroFormat } } };
-  const given = field.trim();
-  const amount = decimalMark === ',' ? given.replace(/[.,]/g, (mark) => (mark === ',' ? '.' : ',')) : given;
-  return amountCell(amount) ?? { v: field, t: 1 };
+function csvCell(field: string): CellSnapshot {
+  return amountCell(field.trim()) ?? { v: field, t: 1 };
 }
 
 /** Excel reserves the name "History", and repairs files that use it. */
