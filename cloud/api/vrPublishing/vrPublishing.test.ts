@@ -36,6 +36,21 @@ test('continues a publication whose uploads take longer than its lease', async (
   expect((await prepare()).body).toEqual({ error: 'vr_publish_operation_abandoned' });
 });
 
+test.each([
+  ['a config that is larger than that of any program', { size: 2 ** 20 + 1 }],
+  ['a config with the type of a file', { kind: 'asset' }],
+  ['a web page', { path: 'assets/a.html', mime: 'text/html', kind: 'asset' }],
+])('refuses a tour with %s', async (_what, change) => {
+  const user = await server.signUp(`${randomUUID()}@example.com`);
+  const config = { path: 'config.json', size: 2, mime: 'application/json', sha256: 'a'.repeat(64), kind: 'config' };
+  const file = { ...config, ...change };
+  const projectSummary = { sceneCount: 0, assetCount: 0, viewerVersion: 'vr-viewer-v16' };
+  const manifest = { version: 1, objectCount: 1, totalBytes: file.size, objects: [file], projectSummary };
+  const page = { projectId: 'vr_project_1', slug: 'loft', title: null, months: 1 };
+  const request = { ...page, idempotencyKey: randomUUID(), releaseCapability: 'x', manifest };
+  expect((await user.post('/api/vr/publish/prepare', request)).body.error).toBe('vr_publish_payload_invalid');
+});
+
 test('replaces the access code of a report when a member who knows it leaves the team', async () => {
   const { sql } = server.cloud.database;
   const [owner, member] = [await server.signUp('owner@example.com'), await server.signUp('member@example.com')];

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { MAX_TOUR_TITLE_LENGTH } from '../../../src/shared/limits.ts';
 import { memberOf } from '../../../src/shared/records/memberOf.ts';
 import { resolveVrProjectStartSceneId } from '../../../src/shared/vr/project.ts';
-import { cleanNullableString, limitText, objectOf } from '../../../src/shared/vr/values.ts';
+import { cleanNullableString, limitText, objectOf, stringOf } from '../../../src/shared/vr/values.ts';
 import type { Database } from '../../contract.ts';
 import { objectPrefix } from './assets.ts';
 import { findSource, isLeased, requireLease, type SourceCall, type SourceRow, target } from './requests.ts';
@@ -148,7 +148,7 @@ function thumbnailOf(project: unknown): string | null {
 }
 
 function titleOf({ title }: z.output<typeof project>): string {
-  return limitText(String(title ?? ''), MAX_TOUR_TITLE_LENGTH);
+  return limitText(stringOf(title), MAX_TOUR_TITLE_LENGTH);
 }
 
 interface ListedRow {

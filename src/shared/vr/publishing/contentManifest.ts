@@ -6,6 +6,7 @@ import { z } from 'zod';
 import { codedError } from '../../errors/codedError.ts';
 import { readExact } from '../../records/exactRecord.ts';
 import { sha256Hex, wholeNumber } from '../../records/shapes.ts';
+import { MAX_CONFIG_BYTES } from './packageManifest.ts';
 import { CONFIG_MIME, CONFIG_PATH, viewerVersion } from './publishShapes.ts';
 
 export const CONTENT_MANIFEST_VERSION = 2;
@@ -84,15 +85,17 @@ function isConsistent(object: {
   logicalPath: string;
   assetId: string | null;
   variantRole: string;
+  size: number;
   mime: string;
   width: number | null;
   height: number | null;
   policyVersion: number | null;
 }): boolean {
-  const { logicalPath, assetId, variantRole, mime, width, height, policyVersion } = object;
+  const { logicalPath, assetId, variantRole, size, mime, width, height, policyVersion } = object;
   if ((width === null) !== (height === null)) return false;
   if (variantRole === 'config') {
-    return logicalPath === CONFIG_PATH && assetId === null && width === null && !policyVersion && mime === CONFIG_MIME;
+    const isConfig = logicalPath === CONFIG_PATH && mime === CONFIG_MIME && size <= MAX_CONFIG_BYTES;
+    return isConfig && assetId === null && width === null && !policyVersion;
   }
   if (assetId === null || assetIdOfPath(logicalPath) !== assetId) return false;
   const variant = variantOf(assetId);
