@@ -28,8 +28,6 @@ export interface MovedNode {
 export interface CardOptions {
   /** The key of the undo step that the files share. */
   merge?: string | undefined;
-  /** By default, the nearest free place is searched. */
-  positionOf?: ((file: File) => Point) | undefined;
 }
 
 export interface FileCards {

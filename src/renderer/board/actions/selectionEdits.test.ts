@@ -8,17 +8,16 @@ import { createOpenBoard } from '../store/openBoard.ts';
 import { newSticker } from '../tools/newNodes.ts';
 import { changeFramePreset, changeStickerShape } from './selectionEdits.ts';
 
-test.each([
-  ['of the usual size', 1, { width: 240, height: 88 }, 14],
-  ['that was added to a zoomed-out board', 0.1, { width: 1920, height: 704 }, 112],
-])('a note %s becomes a callout in which its text fits', (_case, zoom, style, fontSize) => {
+test('a note becomes a callout in which its text fits', () => {
   const boardId = 'board_1';
-  const { node } = newSticker({ x: 0, y: 0 }, { zoom });
+  const { node } = newSticker({ x: 0, y: 0 });
   const board = createOpenBoard({ boardId, backEnd: createMemoryBackEnd({ boardId, body: { nodes: [node] } }) });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [] });
   canvas.select({ nodes: [node.id] });
   changeStickerShape(canvas, 'callout');
-  expect(canvas.content().nodes).toMatchObject([{ style, data: { stickerShape: 'callout', textStyle: { fontSize } } }]);
+  const [callout] = canvas.content().nodes;
+  expect(callout?.style).toEqual({ width: 240, height: 88 });
+  expect(callout?.data).toMatchObject({ stickerShape: 'callout', textStyle: { fontSize: 14 } });
 });
 
 test('keeps the content of a frame inside when its format changes', () => {

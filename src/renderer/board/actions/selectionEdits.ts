@@ -14,12 +14,7 @@ import { measureSelectionBounds } from '../../../shared/board/geometry/measures.
 import type { BoardNode, PlainRecord, Point, RecordPatch } from '../../../shared/board/model.ts';
 import type { FramePreset } from '../../../shared/board/nodes/framePresets.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
-import {
-  normalizeStickerShape,
-  normalizeStickerStyle,
-  type PaperSticker,
-  STICKER_KINDS,
-} from '../../../shared/board/nodes/stickers.ts';
+import { normalizeStickerStyle, type PaperSticker } from '../../../shared/board/nodes/stickers.ts';
 import { dismissToast } from '../../ui/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
@@ -44,7 +39,7 @@ import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { type Marks, marksLockedWith, marksOfSelection, selectableStrokes, turnedMark } from '../strokes/marks.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
-import { type TextStyle, textStyleOf } from '../text/textStyle.ts';
+import type { TextStyle } from '../text/textStyle.ts';
 import { canDeleteNodes } from './teamDeletions.ts';
 
 /**
@@ -133,23 +128,12 @@ export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker)
   );
   const patches = stickers.map(({ id, node }) => {
     const { patch, size } = normalizeStickerStyle(node.data, shape, { sanitize: sanitizeBoardHtml });
-    const scale = enlargementOf(node);
-    if (scale === 1) return { id, set: { data: patch, style: { ...size } } };
-    const fontSize = Math.round(STICKER_KINDS[shape].fontSize * scale);
-    const style = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
-    return { id, set: { data: { ...patch, textStyle: { ...textStyleOf(node), fontSize } }, style } };
+    return { id, set: { data: patch, style: { ...size } } };
   });
   if (!patches.length) return;
   const merge = `sticker:${crypto.randomUUID()}`;
   canvas.edit([{ type: 'nodes.patch', patches }], { merge });
   growToContent(canvas, idsOf(patches), merge);
-}
-
-/** Stickers that were added to a zoomed-out board are larger, and so is their text. Returns 1 if the user changed either. */
-function enlargementOf(node: BoardNode): number {
-  const { size, fontSize } = STICKER_KINDS[normalizeStickerShape(stickerOf(node).stickerShape)];
-  const scale = Number(node.style?.width) / size.width;
-  return Math.round(fontSize * scale) === textStyleOf(node).fontSize ? scale : 1;
 }
 
 /** Marks on a locked node can't be selected. They are selected again with it when it is unlocked. */

@@ -93,8 +93,7 @@ export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement)
       // Select the word at once: until then the whole text is selected, and the next letter would replace it.
       flushSync(() => openNode(canvas, item));
       if (canvas.state.getState().editing === item.id) selectWordAt(clientX, clientY);
-    } else if (canvas.isEditable() && !isOnLine)
-      addNode(canvas, newText(point, canvas.viewport.get()).node, { editsText: true });
+    } else if (canvas.isEditable() && !isOnLine) addNode(canvas, newText(point).node, { editsText: true });
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);

@@ -114,7 +114,7 @@ test('pastes a table that is larger than the window so that its first cells are 
   stop();
 });
 
-test('pastes a table between texts as a table below the first text', async () => {
+test('pastes a table between texts as a table beside the text', async () => {
   const board = createOpenBoard({ boardId: 'board', backEnd: createMemoryBackEnd({ boardId: 'board', body: {} }) });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   document.body.innerHTML = '<main><div tabindex="0"></div></main>';
@@ -124,16 +124,14 @@ test('pastes a table between texts as a table below the first text', async () =>
   const html = '<p>Floor</p><table><tr><td>Oak</td><td>12</td></tr></table><p>End</p>';
   const clipboardData = { types: ['text/html'], getData: (type: string) => (type === 'text/html' ? html : '') };
   element.dispatchEvent(Object.assign(new Event('paste', { bubbles: true }), { clipboardData }));
-  const types = () => canvas.content().nodes.map(({ type }) => type);
-  await vi.waitFor(() => expect(types()).toEqual(['textNode', 'tableNode', 'textNode']));
-  const { scene, selection, cells } = canvas.state.getState();
-  const [first, table, last] = scene.items;
-  expect(table?.y).toBeGreaterThan((first?.y ?? 0) + (first?.height ?? 0));
-  expect(last?.y).toBeGreaterThan((table?.y ?? 0) + (table?.height ?? 0));
-  expect([selection.nodes.size, cells]).toEqual([3, null]);
+  const nodes = () => canvas.content().nodes;
+  await vi.waitFor(() => expect(nodes().map(({ type }) => type)).toEqual(['textNode', 'tableNode']));
+  expect(nodes()[0]?.data.textHtml).toBe('Floor<br>End');
+  const [text, table] = canvas.state.getState().scene.items;
+  expect(table?.x).toBeGreaterThan((text?.x ?? 0) + (text?.width ?? 0));
   expect(showBoardNotice).not.toHaveBeenCalled();
   board.undo();
-  expect(types()).toEqual([]);
+  expect(nodes()).toEqual([]);
   stop();
 });
 

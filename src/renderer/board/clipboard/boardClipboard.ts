@@ -1,7 +1,14 @@
 /** Copy, cut and paste between the board and the system clipboard. */
 import type { Point } from '../../../shared/board/model.ts';
+import { createTableNode } from '../../../shared/board/nodes/nodeFactories.ts';
+import { BOARD_NODE_KINDS } from '../../../shared/board/nodes/nodeKinds.ts';
 import { fitsTable } from '../../../shared/board/table/tableCommands.ts';
-import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, type TableModel } from '../../../shared/board/table/tableModel.ts';
+import {
+  MAX_TABLE_COLUMNS,
+  MAX_TABLE_ROWS,
+  naturalTableSize,
+  type TableModel,
+} from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { currentAccount } from '../../bridge/index.ts';
@@ -17,18 +24,19 @@ import { REVEAL_MARGIN } from '../canvas/viewportControl.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isBoardCovered, isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
+import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
-import { hasOnlyCells, readWholeTable } from '../nodes/table/readCells.ts';
+import { hasOnlyCells, type PastedTable, readWholeTable } from '../nodes/table/readCells.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { handleTablePaste } from '../nodes/table/tablePaste.ts';
 import { fitHeightsToText } from '../text/fitHeightToText.ts';
 import { pastedRichText } from '../text/sanitizeBoardHtml.ts';
 import { withShownText } from '../text/shownText.ts';
-import { newText, readableTable } from '../tools/newNodes.ts';
+import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
-import { copiedParts } from './copiedParts.ts';
+import { textsAndTables } from './copiedParts.ts';
 import { readCopiedPicture, writeCopiedPictures } from './copiedPicture.ts';
 import {
   bringClip,
@@ -42,7 +50,6 @@ import {
 import { cutItems, forgetCut, idsOnlyOnClipboard, returnCutItems, untilCut, wasCutFrom } from './cutItems.ts';
 import { addFiles } from './files.ts';
 import { showCutFailure, showPasteFailure, showWaiting } from './notices.ts';
-import { pasteParts } from './pasteParts.ts';
 import { prepareNodesForPaste } from './pasteSizing.ts';
 import { startAddition } from './pendingAdditions.ts';
 import { commitClipboardImage } from './pictures.ts';
@@ -52,10 +59,13 @@ import {
   isBlankHtml,
   readClipboardItems,
   readCopiedSystemPicture,
+  readFullImages,
   readPastedImageUrl,
   readSystemClipboard,
 } from './readTransfer.ts';
 
+/** The distance between items that are pasted together. */
+const GAP = 24;
 /** The distance of pasted content from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
 
@@ -278,15 +288,16 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
-  const parts = copiedParts(html);
-  const hasTables = parts.some(({ kind }) => kind === 'table');
-  if (parts.some(({ kind }) => kind === 'image') || (hasTables && !pictureUrl)) {
+  const parts = textsAndTables(html);
+  const tables = parts.flatMap((part) => (part.kind === 'table' ? part.table : []));
+  if (embeddedImages(html).length > 0 || (tables.length > 0 && !pictureUrl)) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
-    if (parts.some((part) => part.kind === 'table' && !part.table.isWhole)) reportMissingCells();
-    await pasteParts(canvas, { html, parts }, at);
+    if (!tables.every(({ isWhole }) => isWhole)) reportMissingCells();
+    const textHtml = parts.flatMap((part) => (part.kind === 'text' ? part.textHtml : [])).join('<br>');
+    await pasteTogether(canvas, { textHtml, tables, images: readFullImages(html) }, at);
     return;
   }
-  if (hasTables) showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
+  if (tables.length > 0) showBoardNotice('canvas:notices.tableAsText', { type: 'warning' });
   // Text and images that are pasted together are one undo step.
   const merge = `pasted:${crypto.randomUUID()}`;
   if (!pictureUrl) {
@@ -322,14 +333,50 @@ function pasteWords(canvas: BoardCanvasCore, html: string, at: Point, merge: str
 
 function pasteText(canvas: BoardCanvasCore, textHtml: string, at: Point, merge: string): void {
   const place = besideSameNode(canvas.state.getState().scene, 'textNode', at);
-  const { node } = newText(place, canvas.viewport.get());
+  const { node } = newText(place);
   addNode(canvas, { ...node, data: { ...node.data, textHtml } }, { merge, select: canvas.selectAdded });
   fitHeightsToText(canvas, [node.id], merge);
 }
 
-function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point): void {
+interface CopiedTogether {
+  textHtml: string;
+  tables: readonly PastedTable[];
+  images: Promise<readonly File[]>;
+}
+
+/** Pastes the words as one text, and the tables and images beside it, because it grows downwards. Undo reverts all at once. */
+async function pasteTogether(
+  canvas: BoardCanvasCore,
+  { textHtml, tables, images }: CopiedTogether,
+  at: Point,
+): Promise<void> {
+  const addition = startAddition(canvas.board);
+  if (textHtml) pasteText(canvas, textHtml, at, addition.merge);
+  const left = textHtml ? at.x + BOARD_NODE_KINDS.textNode.size.width + GAP : at.x;
+  let top = at.y;
+  for (const { table } of tables) {
+    const { width, height } = naturalTableSize(table);
+    pasteTable(canvas, table, { x: left + width / 2, y: top + height / 2 }, addition.merge);
+    top += height + GAP;
+  }
+  // Adding the images keeps the board open by itself, but not while it asks about large ones.
+  const { adding } = await finishOnBoard(canvas, async () => {
+    const files = await images;
+    addition.finish();
+    const place = { x: left + PICTURE_SIDE / 2, y: top + PICTURE_SIDE / 2 };
+    return { adding: addition.isCanceled() ? null : addFiles(canvas, files, place, { merge: addition.merge }) };
+  });
+  await adding;
+}
+
+function pasteTable(
+  canvas: BoardCanvasCore,
+  table: TableModel,
+  { x, y }: Point,
+  merge = `pasted:${crypto.randomUUID()}`,
+): void {
   const { zoom } = canvas.viewport.get();
-  const node = readableTable(table, zoom);
+  const node = createTableNode({ table, selected: false });
   const { width, height } = sizeOf(node);
   // The first cells must be visible, also of a table that is larger than the window.
   const visible = canvas.viewport.visible();
@@ -339,7 +386,6 @@ function pasteTable(canvas: BoardCanvasCore, table: TableModel, { x, y }: Point)
     y: Math.round(Math.max(y - height / 2, visible.y + margin)),
   };
   const position = besideSameNode(canvas.state.getState().scene, node.type, start);
-  const merge = `pasted:${node.id}`;
   addNode(canvas, { ...node, position }, { merge });
   // Clear the cell selection. Otherwise the next paste would overwrite the new table instead of being added to the
   // board.

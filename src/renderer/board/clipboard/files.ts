@@ -18,22 +18,16 @@ export async function addFiles(
   canvas: BoardCanvasCore,
   given: readonly File[],
   at: Point,
-  { merge = `files ${crypto.randomUUID()}`, column }: Pick<PictureImport, 'merge' | 'column'> = {},
+  { merge = `files ${crypto.randomUUID()}` }: Pick<PictureImport, 'merge'> = {},
 ): Promise<void> {
   const { list: features } = canvas.features;
   const files = features.reduce((left, feature) => feature.takeFiles?.(canvas, left, at) ?? left, given);
   const makers = features.flatMap(({ fileCards }) => fileCards ?? []);
   if (canvas.assets.documents) makers.push(documentCards);
   const byMaker = Map.groupBy(files, (file) => makers.find(({ accepts }) => accepts(file)));
-  const images = byMaker.get(undefined) ?? [];
-  if (images.length === files.length) {
-    if (images.length) await addPictures(canvas, images, at, { merge, column });
-    return;
-  }
-  const cards = files.filter((file) => !images.includes(file));
-  const places = findFilePlaces(canvas, cards, at, images.length);
-  for (const [maker, own] of byMaker) maker?.add(canvas, own, at, { merge, positionOf: places.positionOf });
-  if (images.length) await addPictures(canvas, images, places.images.at, { below: places.images.below, merge });
+  for (const [maker, own] of byMaker) maker?.add(canvas, own, at, { merge });
+  const images = byMaker.get(undefined);
+  if (images) await addPictures(canvas, images, at, { merge });
 }
 
 const documentCards: FileCards = { accepts: ({ name }) => documentKindOf(name) !== null, add: addDocuments };
@@ -60,13 +54,13 @@ export function bringDocuments(
   canvas: BoardCanvasCore,
   files: readonly File[],
   about: Point,
-  { placeOf, merge = `documents ${crypto.randomUUID()}`, positionOf }: BringOptions & CardOptions = {},
+  { placeOf, merge = `documents ${crypto.randomUUID()}` }: BringOptions & CardOptions = {},
 ): number {
   const { documents } = canvas.assets;
   if (!documents) return 0;
   const { arriving } = documents;
   const before = new Set(arriving.getState().map(({ id }) => id));
-  const notSent = documents.bring(files, positionOf ?? findFilePlaces(canvas, files, about).positionOf, {
+  const notSent = documents.bring(files, findFilePlaces(canvas, files, about), {
     placeOf,
     merge,
   });

@@ -8,6 +8,8 @@ import { confirm, dismissToast } from '../../ui/index.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 
+const IMAGE = /\.(jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|avif|svg|ico|jfif|psd|raw|dng|cr[23]|nef|arw|orf|rw2|raf)$/i;
+
 export interface ReadPicture {
   image: Blob;
   natural: Size;
@@ -77,14 +79,15 @@ async function mapWithProgress<Result>(
   }
 }
 
-/** Browsers don't know the type of many image formats. */
-export function isImageFile({ type }: Blob): boolean {
-  return !type || type.startsWith('image/');
+/** Browsers don't know the type of many image formats. Then the extension decides. */
+export function isImageFile(file: Blob): boolean {
+  return file.type.startsWith('image/') || !(file instanceof File) || IMAGE.test(file.name);
 }
 
 async function prepare(assets: Pick<BoardAssets, 'prepareImage'>, file: Blob): Promise<ReadPicture | null> {
   // The main process can decode formats that the browser can't.
-  if (!isImageFile(file)) return null;
+  const mayBePicture = isTooLarge(file) ? isImageFile(file) : !file.type || file.type.startsWith('image/');
+  if (!mayBePicture) return null;
   const converted = await assets.prepareImage?.(file, isTooLarge(file) ? 'shrink' : 'convert');
   // The browser can show some files that the image library can't convert.
   const image = converted ?? (isTooLarge(file) ? null : file);

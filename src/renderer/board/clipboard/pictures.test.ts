@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { contains, overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -10,7 +10,6 @@ import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { type BoardCanvasCore, createCanvas } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { coreFeature } from '../coreFeature.ts';
-import type { FileCards } from '../features.ts';
 import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
@@ -182,61 +181,6 @@ test('tells how many images are still being saved when everything is selected', 
   expect(vi.mocked(showBoardNotice).mock.calls).toEqual([notice]);
 });
 
-test('keeps images inside the frame on which they are dropped', async () => {
-  const { canvas, dropImage } = openBoard();
-  const frame = { type: 'frameNode', position: { x: 300, y: 300 }, style: { width: 960, height: 680 }, data: {} };
-  canvas.edit([{ type: 'nodes.add', nodes: [{ ...frame, id: 'frame' }] }]);
-  await dropImage(4);
-  const { items, byId } = canvas.state.getState().scene;
-  const inside = items.filter((item) => item.id !== 'frame' && contains(byId.get('frame') as Rect, item));
-  expect(inside.map(({ node }) => node.parentId)).toEqual(Array(4).fill('frame'));
-});
-
-test('finds one place for cards and images that are dropped together, also for cards that grow later', async () => {
-  const { canvas } = openBoard();
-  const at = { x: 500, y: 500 };
-  const crowd = { ...note, id: 'crowd', position: { x: 0, y: 0 }, style: { width: 1000, height: 1000 } };
-  canvas.edit([{ type: 'nodes.add', nodes: [crowd] }]);
-  const cards: Rect[] = [];
-  const add: FileCards['add'] = (_canvas, files, _at, { positionOf } = {}) => {
-    for (const file of files) if (positionOf) cards.push({ ...positionOf(file), width: 240, height: 390 });
-  };
-  Object.assign(canvas.features, {
-    list: [{ id: 'cards', fileCards: { accepts: ({ name }: File) => name !== 'oak.png', add } }],
-  });
-  const names = ['oak.png', 'plan.pdf', 'offer.xlsx', 'contract.docx'];
-  await addFiles(
-    canvas,
-    names.map((name) => new File([name], name)),
-    at,
-  );
-  const { items } = canvas.state.getState().scene;
-  const all = [...items, ...cards];
-  const covered = all.filter((item) => all.some((other) => other !== item && overlaps(item, other)));
-  const [plan, offer, contract] = cards.map(({ x }) => x);
-  expect([covered, offer, contract]).toEqual([[], plan! + 264, plan! + 528]);
-  const together = unionOf([...items.filter(({ id }) => id !== 'crowd'), ...cards]);
-  expect(together).toMatchObject({ width: 768, height: 390 + 24 + 270 });
-});
-
-test('keeps cards and images inside the frame on whose edge they are dropped', async () => {
-  const { canvas } = openBoard();
-  const frame = { x: 300, y: 300, width: 1200, height: 900 };
-  const { x, y, ...style } = frame;
-  canvas.edit([
-    { type: 'nodes.add', nodes: [{ id: 'frame', type: 'frameNode', position: { x, y }, style, data: {} }] },
-  ]);
-  const cards: Rect[] = [];
-  const add: FileCards['add'] = (_canvas, [file], _at, { positionOf } = {}) => {
-    if (file && positionOf) cards.push({ ...positionOf(file), width: 240, height: 390 });
-  };
-  const accepts = ({ name }: File) => name === 'plan.pdf';
-  Object.assign(canvas.features, { list: [{ id: 'cards', fileCards: { accepts, add } }] });
-  await addFiles(canvas, [new File(['plan'], 'plan.pdf'), new File(['oak'], 'oak.png')], { x: 310, y: 310 });
-  const images = canvas.state.getState().scene.items.filter(({ id }) => id !== 'frame');
-  expect([...images, ...cards].map((item) => contains(frame, item))).toEqual([true, true]);
-});
-
 test('undoes a dropped image that is still being saved instead of the edit before', async () => {
   const { canvas, types, dropImage, undo, redo } = openBoard(() => undo());
   canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
@@ -309,25 +253,16 @@ test('deselects other items when a document is added, because Delete would remov
   expect(canvas.selectedIds()).toBe('');
 });
 
-test('pastes texts and photos of a page below each other in their order, as one undo step', async () => {
-  const { canvas, undo, redo } = openBoard();
+test('pastes the words and photos of a page beside each other, as one undo step', async () => {
+  const { canvas, types, undo } = openBoard();
   const photo = `<img alt="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
-  const stop = dropHtml(canvas, `<p>Living room</p>${photo}<ol><li>Kitchen</li><li>${photo}Oak</li><li>Bath</li></ol>`);
-  await vi.waitFor(() => expect(canvas.content().nodes).toHaveLength(5));
-  const content = () =>
-    canvas
-      .content()
-      .nodes.toSorted((first, second) => first.position.y - second.position.y)
-      .map(({ data }) => data.textHtml ?? data.label);
-  const pasted = ['Living room', 'photo', '<ol><li>Kitchen</li></ol>', 'photo', 'Oak<br>3. Bath'];
-  expect(content()).toEqual(pasted);
+  const stop = dropHtml(canvas, `<p>Living room</p>${photo}<p>Kitchen</p>${photo}`);
+  await vi.waitFor(() => expect(canvas.content().nodes).toHaveLength(3));
+  expect(canvas.content().nodes[0]?.data.textHtml).toBe('Living room<br>Kitchen');
   const places = canvas.state.getState().scene.items;
   expect(places.filter((place) => places.some((other) => other !== place && overlaps(place, other)))).toEqual([]);
-  await vi.waitFor(() => expect(canvas.state.getState().selection.nodes.size).toBe(5));
   undo();
-  expect(content()).toEqual([]);
-  redo();
-  expect(content()).toEqual(pasted);
+  expect(types()).toEqual([]);
   stop();
 });
 

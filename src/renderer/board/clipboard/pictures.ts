@@ -1,7 +1,7 @@
 /** Imports images that are chosen, dropped or pasted. */
 import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { containsPoint, unionOf } from '../../../shared/board/geometry/rects.ts';
-import type { BoardNode, Point, Size } from '../../../shared/board/model.ts';
+import { unionOf } from '../../../shared/board/geometry/rects.ts';
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -10,7 +10,6 @@ import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import { MaterialFile } from '../nodes/picture/materialFile.ts';
 import { imageNodeSize, newPicture } from '../nodes/picture/newPicture.ts';
-import { columnsFor, keepInside } from './filePlaces.ts';
 import { confirmLargePictures, preparePictures, type ReadPicture, readPictures } from './importPictures.ts';
 import type { ArrivingPicture } from './PastePreview.tsx';
 import { type PendingAddition, startAddition } from './pendingAdditions.ts';
@@ -18,6 +17,8 @@ import type { ClipboardItemContent } from './readTransfer.ts';
 import { reportRefusedFiles } from './refusedFiles.ts';
 
 const GAP = 24;
+const MIN_COLUMNS = 4;
+const WINDOW_RATIO = 1.5;
 /** The distance of new images from the window's edge, in pixels. */
 const VIEW_MARGIN = 12;
 
@@ -32,17 +33,7 @@ const MAX_PREVIEWS = 4;
 /** Images are saved and added in batches, so that the first ones of a large import appear early. */
 const BATCH_SIZE = 8;
 
-/** Texts, tables and images that are pasted together. Only the images aren't on the board yet. */
-interface PastedColumn {
-  nodeIds: readonly string[];
-  /** Returns the top left corner that is reserved for the image. */
-  positionOf: (file: Blob) => Point | undefined;
-}
-
 export interface PictureImport {
-  column?: PastedColumn | undefined;
-  /** The y position under which the rows start. */
-  below?: number | undefined;
   /** For images that are a part of a larger addition. */
   merge?: string | undefined;
   /** Keeps the view and the selection, because the user is working on something else. */
@@ -58,7 +49,6 @@ interface Import {
   /** An error code for each image that failed. */
   failures: string[];
   isInBackground: boolean;
-  column: PastedColumn | undefined;
 }
 
 /**
@@ -69,40 +59,37 @@ export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { below, column, merge, isInBackground = false }: PictureImport = {},
+  { merge, isInBackground = false }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
   const selectedBefore = canvas.selectedIds();
   const addition = startAddition(canvas.board, { merge, onCancel: () => hidePreviews(canvas, ids) });
-  const current: Import = { addition, ids, arrived: [], failures: [], isInBackground, column };
-  await importPictures(canvas, files, { at, below, current }).finally(addition.finish);
+  const current: Import = { addition, ids, arrived: [], failures: [], isInBackground };
+  await importPictures(canvas, files, { at, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  const added = [...(column?.nodeIds ?? []), ...current.arrived];
-  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: added }, selectedBefore);
+  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
   return current.arrived.length > 0;
 }
 
 async function importPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
-  { at, below, current }: { at: Point; below: number | undefined; current: Import },
+  { at, current }: { at: Point; current: Import },
 ): Promise<void> {
   const { assets } = canvas;
   const { addition } = current;
-  const { first, others } = await finishOnBoard(canvas, async () => {
+  const others = await finishOnBoard(canvas, async () => {
     const read = await readPictures(files);
-    const first = moveToFreePlace(canvas, placeImages(canvas, read.pictures, at, below), current);
-    if (!addition.isCanceled()) await savePictures(canvas, first, current);
-    return { first, others: read.others };
+    if (!addition.isCanceled()) await savePictures(canvas, placeImages(canvas, read.pictures, at), current);
+    return read.others;
   });
   const wanted = addition.isCanceled() ? [] : await confirmLargePictures(others);
   if (!wanted.length) return;
   await finishOnBoard(canvas, async () => {
     const { pictures, refused } = await preparePictures(assets, wanted);
     if (addition.isCanceled()) return;
-    const rows = placeImages(canvas, pictures, at, first.length ? bottomOf(first) : below);
-    await savePictures(canvas, moveToFreePlace(canvas, rows, current), current);
+    await savePictures(canvas, placeImages(canvas, pictures, at), current);
     reportRefusedFiles(refused);
   });
 }
@@ -110,7 +97,7 @@ async function importPictures(
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
   const { addition, ids, arrived, failures } = current;
   ids.push(...placed.map(({ item }) => item.id));
-  if (!current.isInBackground && !current.column) bringIntoView(canvas, placed);
+  if (!current.isInBackground) bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
   for (let start = 0; start < placed.length && !addition.isCanceled(); start += BATCH_SIZE) {
     const together = placed.slice(start, start + BATCH_SIZE);
@@ -157,61 +144,31 @@ function showFailures(failures: readonly string[]): void {
   }
 }
 
-/** Moves all images together to the nearest place where they cover no other node, or each to its place in the column. */
-function moveToFreePlace(
-  canvas: BoardCanvasCore,
-  placed: readonly PlacedImage[],
-  { column }: Pick<Import, 'column'>,
-): readonly PlacedImage[] {
-  if (column) return placed.map((one) => ({ ...one, item: { ...one.item, ...column.positionOf(one.file) } }));
-  const wanted = unionOf(placed.map(({ item }) => item));
-  if (!wanted) return placed;
-  const free = nearestFreePlace(wanted, takenAreas(canvas), GAP);
-  const [x, y] = [Math.round(free.x - wanted.x), Math.round(free.y - wanted.y)];
-  return placed.map((picture) => {
-    const { item } = picture;
-    return { ...picture, item: { ...item, x: item.x + x, y: item.y + y } };
-  });
-}
-
 function bringIntoView(canvas: BoardCanvasCore, placed: readonly PlacedImage[]): void {
   const bounds = unionOf(placed.map(({ item }) => item));
   if (bounds) canvas.showAdded(bounds, VIEW_MARGIN);
 }
 
-function bottomOf(placed: readonly PlacedImage[]): number {
-  return Math.max(...placed.map(({ item }) => item.y + item.height));
-}
-
 /**
- * Arranges images in rows. Images that are dropped on a frame stay inside if they fit. Otherwise, they would be cut off in its
- * export, or missing.
+ * Arranges up to four images in one row, and more in rows with about the proportions of a window, at the nearest place where
+ * they cover no other node.
  */
-function placeImages(
-  canvas: BoardCanvasCore,
-  read: readonly ReadPicture[],
-  about: Point,
-  below?: number,
-): PlacedImage[] {
+function placeImages(canvas: BoardCanvasCore, read: readonly ReadPicture[], about: Point): PlacedImage[] {
   const pictures = read.map((picture) => ({ picture, ...imageNodeSize(picture.natural) }));
-  const columns = columnsFor(pictures.length);
-  // The user chooses the exact place of a single image.
-  const isInFrame = pictures.length > 1 && below === undefined;
-  const frame = isInFrame && canvas.storedScene().frames.findLast((one) => containsPoint(one, about));
-  const fitting =
-    frame &&
-    Array.from({ length: columns }, (_, fewer) => arrangeInRows(pictures, columns - fewer)).find(
-      ({ width, height }) => width <= frame.width && height <= frame.height,
-    );
-  const { rows, heights, width, height } = fitting || arrangeInRows(pictures, columns);
-  let left = about.x - width / 2;
-  let top = below === undefined ? about.y - height / 2 : below + GAP;
-  if (frame && fitting) {
-    left = keepInside(left, frame.x, frame.width - width);
-    top = keepInside(top, frame.y, frame.height - height);
-  }
+  if (!pictures.length) return [];
+  const columns = Math.max(MIN_COLUMNS, Math.ceil(Math.sqrt(pictures.length * WINDOW_RATIO)));
+  const rows = Array.from({ length: Math.ceil(pictures.length / columns) }, (_, row) =>
+    pictures.slice(row * columns, (row + 1) * columns),
+  );
+  const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
+  const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
+  const width = Math.max(...rows.map((row) => lengthOf(row.map((item) => item.width))));
+  const height = lengthOf(heights);
+  const wanted = { x: about.x - width / 2, y: about.y - height / 2, width, height };
+  const free = nearestFreePlace(wanted, takenAreas(canvas), GAP);
+  let top = free.y;
   return rows.flatMap((row, index) => {
-    let x = Math.round(left);
+    let x = Math.round(free.x);
     const middle = top + (heights[index] ?? 0) / 2;
     top += (heights[index] ?? 0) + GAP;
     return row.map(({ picture, width, height }): PlacedImage => {
@@ -221,16 +178,6 @@ function placeImages(
       return { ...picture, item, preview: read.length > MAX_PREVIEWS ? null : drawPreview(picture.image, width) };
     });
   });
-}
-
-function arrangeInRows<Item extends Size>(items: readonly Item[], columns: number) {
-  const rows = Array.from({ length: Math.ceil(items.length / columns) }, (_, row) =>
-    items.slice(row * columns, (row + 1) * columns),
-  );
-  const heights = rows.map((row) => Math.max(...row.map(({ height }) => height)));
-  const lengthOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size + GAP, -GAP);
-  const width = Math.max(...rows.map((row) => lengthOf(row.map((item) => item.width))));
-  return { rows, heights, width, height: lengthOf(heights) };
 }
 
 /**

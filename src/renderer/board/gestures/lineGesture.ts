@@ -19,7 +19,7 @@ export const drawLineOr =
   (start) => {
     const { canvas, point: from } = start;
     const placing = place(start);
-    const { node } = create(from, canvas.viewport.get());
+    const { node } = create(from);
     if (!placing || !lineEndsOf(node, { ...from, width: 0, height: 0 })) return placing;
     let line: BoardNode | null = null;
     return {

@@ -27,12 +27,7 @@ export interface NewNode {
   merge?: string;
 }
 
-export interface Placing {
-  /** The zoom of the board. */
-  zoom: number;
-}
-
-export type CreateNode = (position: Point, placing: Placing) => NewNode;
+export type CreateNode = (position: Point) => NewNode;
 
 /** Returns the properties of a tool that adds a node. */
 export function placesNode(create: CreateNode, ratio?: () => number | null) {
@@ -54,8 +49,7 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
       },
       end() {
         canvas.setDraft(null);
-        const { zoom } = canvas.viewport.get();
-        const created = create(area ?? start, { zoom });
+        const created = create(area ?? start);
         const { node, editsText } = created;
         const placed = area ? drawnInto(node, area) : placedAt(created, start);
         // Frames are often larger than the window. Show the whole frame, so that its name field is visible.
@@ -73,7 +67,7 @@ function placeWith(create: CreateNode, ratio?: () => number | null): BeginGestur
 /** Adds a node near the center of the visible area and shows it whole, for commands without a pointer position. */
 export function placeInView(canvas: BoardCanvasCore, create: CreateNode): void {
   const { viewport } = canvas;
-  const created = create({ x: 0, y: 0 }, viewport.get());
+  const created = create({ x: 0, y: 0 });
   const { node } = created;
   const size = sizeOf(node);
   const position = findFreePlace(canvas, size);

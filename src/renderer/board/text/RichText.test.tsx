@@ -19,7 +19,7 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 Object.assign(document, { execCommand() {} });
 Object.assign(Range.prototype, { getBoundingClientRect: () => ({ height: 0 }) });
 
-const { node } = newText({ x: 0, y: 0 }, { zoom: 1 });
+const { node } = newText({ x: 0, y: 0 });
 const withText = (textHtml: string) => ({ ...node, data: { ...node.data, textHtml } });
 
 function Text() {

@@ -15,9 +15,6 @@ export type TextStyle = {
   color: string;
 };
 
-/** The smallest readable font size on the screen. */
-export const SMALLEST_READABLE = 11;
-
 /** Fonts that are available on every computer, so that a shared board looks the same everywhere. */
 export const FONT_FAMILIES = [
   { value: '', stack: 'var(--sorn-font)' },

@@ -1,7 +1,8 @@
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { SMALLEST_READABLE } from './textStyle.ts';
 
+/** The smallest readable font size on the screen. */
+const SMALLEST_READABLE = 11;
 const COMFORTABLE_FONT_SIZE = 16;
 
 /** Call it when a text is opened. A phone shows a whole board so small that the user could not read what they type. */

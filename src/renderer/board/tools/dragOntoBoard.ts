@@ -50,7 +50,7 @@ export function dragOntoBoard({ canvas, start, element, create }: PulledThing): 
     // A drop on a panel or toolbar over the board cancels the drag.
     if (!target || target.closest('[data-own-pointer]') || !canvas.isEditable()) return;
     const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
-    const { node } = create(point, canvas.viewport.get());
+    const { node } = create(point);
     const { width, height } = sizeOf(node);
     const position = { x: Math.round(point.x - width / 2), y: Math.round(point.y - height / 2) };
     addNode(canvas, { ...node, position });

@@ -10,7 +10,6 @@ import { finishOnBoard } from '../../board/assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import { freeInView } from '../../board/canvas/freePlaces.ts';
 import { showBoardNotice } from '../../board/canvas/notices.ts';
-import { findFilePlaces } from '../../board/clipboard/filePlaces.ts';
 import { bringDocuments } from '../../board/clipboard/files.ts';
 import { type AdditionOptions, type PendingAddition, startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { addPictures } from '../../board/clipboard/pictures.ts';
@@ -190,11 +189,9 @@ async function putParts(
       [...files.keys()].filter((file) => !isDocument(file)),
     ];
     const { merge } = addition;
-    const places = documents.length > 0 ? findFilePlaces(canvas, documents, at, pictures.length) : null;
     const placeOf = (file: File) => files.get(file) ?? '';
-    if (places) bringDocuments(canvas, documents, at, { placeOf, merge, positionOf: places.positionOf });
-    const { at: about = at, below } = places?.images ?? {};
-    const placing = pictures.length > 0 ? addPictures(canvas, pictures, about, { below, merge }) : null;
+    if (documents.length > 0) bringDocuments(canvas, documents, at, { placeOf, merge });
+    const placing = pictures.length > 0 ? addPictures(canvas, pictures, at, { merge }) : null;
     return { read, files, placing };
   });
   const arePlaced = (await placing) === true;

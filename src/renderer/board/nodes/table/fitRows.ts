@@ -1,6 +1,5 @@
 /** Grows rows until their text fits. Rows never shrink automatically, because users may have set their height. */
 import { isSameValue } from '../../../../shared/board/content/plainValues.ts';
-import type { BoardNode } from '../../../../shared/board/model.ts';
 import {
   contains,
   rectOf,
@@ -9,10 +8,8 @@ import {
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
-import { sizeOf } from '../../canvas/scene.ts';
 import { scaleMarks } from '../../strokes/marks.ts';
 import { whenNodeRendered } from '../nodeElement.ts';
-import styles from './TableNode.module.css';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
 
@@ -49,33 +46,6 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string |
     const edits = [{ type: 'nodes.patch', patches } as const, scaleMarks(canvas, new Map([[nodeId, style]]))];
     canvas.edit(edits, merge === null ? 'none' : { merge });
   });
-}
-
-/** Measures a table that is not on the board yet, so that other nodes can be placed below it. */
-export function heightOfNewTable(node: BoardNode): number {
-  const { width, height } = sizeOf(node);
-  const table = tableOfNode(node);
-  if (!table) return height;
-  const columns = edgesOf(table.columnWidths, width);
-  const cells = visibleTableCells(table);
-  const elements = cells.map(({ column, columnSpan, cell }) => {
-    const element = document.createElement('div');
-    element.className = styles.cell ?? '';
-    element.textContent = cell.text;
-    Object.assign(element.style, {
-      fontSize: `${cell.fontSize}px`,
-      fontWeight: cell.fontWeight,
-      position: 'absolute',
-      visibility: 'hidden',
-      width: `${(columns[column + columnSpan] ?? 0) - (columns[column] ?? 0)}px`,
-    });
-    return element;
-  });
-  document.body.append(...elements);
-  const needed = new Map(cells.map((cell, index) => [cell, elements[index]?.offsetHeight ?? 0]));
-  for (const element of elements) element.remove();
-  const rows = table.rowHeights.map(() => height / table.rows);
-  return Math.ceil(grownHeights(cells, rows, (cell) => needed.get(cell) ?? 0).reduce((sum, one) => sum + one, 0));
 }
 
 /**

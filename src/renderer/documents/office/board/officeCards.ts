@@ -39,9 +39,10 @@ export async function addOfficeFiles(
   canvas: BoardCanvasCore,
   files: readonly File[],
   at: Point,
-  { merge, positionOf = findFilePlaces(canvas, files, at).positionOf }: CardOptions = {},
+  { merge }: CardOptions = {},
 ): Promise<void> {
   const { board } = canvas;
+  const positionOf = findFilePlaces(canvas, files, at);
   let notice = '';
   const addition = startAddition(board, { merge, onCancel: () => dismissToast(notice) });
   const selectedBefore = canvas.selectedIds();
