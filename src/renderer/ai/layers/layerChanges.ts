@@ -11,6 +11,7 @@ import type { BoardEnvelope, BoardNode } from '../../../shared/board/model.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { type LayerStackSnapshot, layerImageOf, layersOf } from '../../../shared/layers/layerStack.ts';
+import { startAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { startPictureEdit } from '../../board/nodes/picture/finalPicture.ts';
 import { textOf } from '../../locales/index.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
@@ -66,6 +67,19 @@ export function changeLayer(place: LayerPlace, nodeId: string, change: LayerChan
   const save = saves.get(key) ?? createDebouncedRun(() => startSaving(place, nodeId), SAVE_DELAYS);
   saves.set(key, save);
   save.schedule();
+  // Otherwise, undo would revert an earlier edit, such as the newest layer, and the change would be saved nevertheless.
+  startAddition(place.board, {
+    isPending: () => layerChanges.getState().get(key)?.changes.includes(change) === true,
+    onCancel: () => cancelChange(place, nodeId, change),
+  });
+}
+
+function cancelChange(place: LayerPlace, nodeId: string, change: LayerChange): void {
+  const key = changesKey(place.board.boardId, nodeId);
+  const node = nodeOf(place, nodeId);
+  const stack = node && layersOf(node);
+  const changes = (layerChanges.getState().get(key)?.changes ?? []).filter((other) => other !== change);
+  if (stack) note(key, { changes, preview: withChanges(stack, changes) ?? withoutLayers(stack) });
 }
 
 /** Also resolves if the changes could not be saved. */

@@ -8,12 +8,13 @@ import {
 } from '../../../shared/layers/layerStack.ts';
 import type { BoardCanvasCore } from '../../board/canvas/canvas.ts';
 import type { SceneItem } from '../../board/canvas/scene.ts';
+import { cancelAddition } from '../../board/clipboard/pendingAdditions.ts';
 import { withFinalPicture } from '../../board/nodes/picture/finalPicture.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { requestLayerStack } from '../../project/layers/layerStacks.ts';
 import { composeView, type LayerPlace } from './composeView.ts';
-import { changeLayer } from './layerChanges.ts';
+import { changeLayer, changesKey, layerChanges } from './layerChanges.ts';
 import { addLayers, belowLayer, changeStack, compositeLayersOf, missingLayers, replaceLayer } from './layerRules.ts';
 import { followLayerEdits, layerEdits } from './layerSync.ts';
 
@@ -88,6 +89,23 @@ test('leaves out hidden and deleted layers, and removes the stack with its last 
     { layerId: 'layer_two', isRemoved: true },
   ]);
   expect(layerEdits(removed, hidden)).toMatchObject([{}, { layerId: 'layer_two', isRemoved: false }]);
+});
+
+test('cancels only a change that is not on the board yet, and only before another edit', () => {
+  const data = { assetId: PHOTO, layerStack: stack };
+  const node = { id: 'photo', type: 'referenceNode', position: { x: 0, y: 0 }, data };
+  const board = createOpenBoard({
+    boardId: 'board',
+    backEnd: createMemoryBackEnd({ boardId: 'board', body: { nodes: [node] } }),
+  });
+  const place = { board, assets: {} } as unknown as LayerPlace;
+  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
+  expect([cancelAddition(board), cancelAddition(board)]).toEqual([true, false]);
+  expect(layerChanges.getState().get(changesKey('board', 'photo'))).toEqual({ changes: [], preview: stack });
+
+  changeLayer(place, 'photo', { kind: 'move', layerId: 'layer_one', direction: 'up' });
+  board.edit([{ type: 'nodes.patch', patches: [{ id: 'photo', set: { position: { x: 9, y: 0 } } }] }]);
+  expect(cancelAddition(board)).toBe(false);
 });
 
 test('waits for the final image of a changed layer before a tool uses it', async () => {
