@@ -148,7 +148,9 @@ test('keeps the transparent background of a cut-out below a layer', async () => 
   const baseBuffer = await cutOut(chair('#2040a0')).webp({ lossless: true }).toBuffer();
   // The model returns the chair on a background of its own.
   const resultBuffer = await cutOut(chair('#c02010')).flatten({ background: '#f4f4f4' }).png().toBuffer();
-  const { maskPng, align } = await engine.analyzeLayer({ inputBuffer: baseBuffer, resultBuffer, frame });
+  const intentMaskBuffer = await cutOut(chair('#fff')).flatten({ background: '#000' }).png().toBuffer();
+  const request = { inputBuffer: baseBuffer, resultBuffer, intentMaskBuffer, frame };
+  const { maskPng, align } = await engine.analyzeLayer(request);
   const layers = [{ resultBuffer, maskBuffer: maskPng, align }];
   const { buffer, mime } = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers });
   expect(mime).toBe('image/png');
@@ -163,6 +165,21 @@ test('keeps the transparent background of a cut-out below a layer', async () => 
   const whole = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers: [cut] });
   const { isOpaque } = await sharp(whole.buffer).stats();
   expect(isOpaque).toBe(false);
+});
+
+// Otherwise, parts of the result would fill the transparent areas.
+test('measures no drift at the edges of transparent areas', async () => {
+  const cushion = (x: number) => `<rect x="${x}" y="150" width="80" height="40" fill="#b09070"/>`;
+  const sofa = `<path d="M120 120q120-60 240 0l30 100h-300z" fill="#a08060"/>${cushion(150)}${cushion(250)}`;
+  const cutOut = (content: string) =>
+    sharp(Buffer.from(`<svg width="480" height="320">${sofa}${content}</svg>`))
+      .png()
+      .toBuffer();
+  const resultBuffer = await sharp(await cutOut('<rect x="200" y="150" width="60" height="50" fill="#c02010"/>'))
+    .flatten({ background: '#000' })
+    .toBuffer();
+  const { report } = await engine.analyzeLayer({ inputBuffer: await cutOut(''), resultBuffer, frame });
+  expect(report.driftPixels).toBeLessThan(2);
 });
 
 test('starts a new thread for a request that arrives while the idle thread ends', async () => {

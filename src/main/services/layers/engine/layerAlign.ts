@@ -4,7 +4,7 @@
  */
 import type { PixelSize } from '../../../../shared/ai/serverJobStatus.ts';
 import type { LayerAlign } from '../../../../shared/layers/layerStack.ts';
-import { openPicture, type RgbPicture } from './layerPictures.ts';
+import { openPixels, pictureOf, type RgbPicture } from './layerPictures.ts';
 
 export const IDENTITY: LayerAlign = Object.freeze({ sx: 1, sy: 1, tx: 0, ty: 0 });
 
@@ -66,12 +66,13 @@ export async function alignResultToInput(
 
 async function measureDrift(request: AlignmentRequest): Promise<Match & { unmoved: number }> {
   const { inputBuffer, resultBuffer, resultWidth, resultHeight } = request;
+  const [before, after] = await Promise.all([pictureOf(inputBuffer), pictureOf(resultBuffer)]);
   let best: Match = { align: IDENTITY, score: -1 };
   let unmoved = -1;
   for (const [level, levelWidth] of LEVEL_WIDTHS.entries()) {
     const width = Math.min(levelWidth, resultWidth);
     const size = { width, height: Math.max(8, Math.round((width * resultHeight) / resultWidth)) };
-    const [input, result] = await Promise.all([edgeImage(inputBuffer, size), edgeImage(resultBuffer, size)]);
+    const [input, result] = await Promise.all([edgeImage(before, size), edgeImage(after, size)]);
     const scoreOf = (align: LayerAlign) => correlation(input, result, align);
     unmoved = scoreOf(IDENTITY);
     const start = level === 0 ? bestShift(scoreOf, unmoved) : best.align;
@@ -82,12 +83,9 @@ async function measureDrift(request: AlignmentRequest): Promise<Match & { unmove
   return { ...best, unmoved };
 }
 
-async function edgeImage(bytes: Uint8Array, { width, height }: PixelSize): Promise<EdgeImage> {
-  const gray = openPicture(bytes)
-    .removeAlpha()
-    .resize({ width, height, fit: 'fill', kernel: 'lanczos3' })
-    .grayscale()
-    .blur(0.8);
+/** The picture must have no alpha channel. sharp would only remove it after resizing, which moves the edges of transparent areas. */
+async function edgeImage(picture: RgbPicture, { width, height }: PixelSize): Promise<EdgeImage> {
+  const gray = openPixels(picture).resize({ width, height, fit: 'fill', kernel: 'lanczos3' }).grayscale().blur(0.8);
   return { edges: gradientMagnitude(await gray.extractChannel(0).raw().toBuffer(), width, height), width, height };
 }
 

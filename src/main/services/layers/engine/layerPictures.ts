@@ -22,6 +22,10 @@ export function openPicture(bytes: Uint8Array): Sharp {
   return sharp(bytes, { limitInputPixels: INPUT_PIXEL_LIMIT }).autoOrient();
 }
 
+export function openPixels({ pixels, width, height }: RgbPicture): Sharp {
+  return sharp(pixels, { raw: { width, height, channels: 3 } });
+}
+
 export async function uprightSize(bytes: Uint8Array): Promise<PixelSize> {
   const { autoOrient } = await openPicture(bytes).metadata();
   return { width: autoOrient.width, height: autoOrient.height };

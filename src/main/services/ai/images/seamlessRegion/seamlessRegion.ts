@@ -88,15 +88,15 @@ async function straighten(picture: RawPicture, { box }: MaterialRegion, quad: Re
 
 async function decode(source: Uint8Array): Promise<RawPicture> {
   const sharp = await loadImageLibrary();
-  const { data, info } = await imageWork.run(() =>
-    sharp(source, { failOn: 'none', limitInputPixels: MOST_PIXELS })
-      .autoOrient()
-      .toColourspace('srgb')
-      .removeAlpha()
+  const { data, info } = await imageWork.run(async () => {
+    const opened = sharp(source, { failOn: 'none', limitInputPixels: MOST_PIXELS }).autoOrient().toColourspace('srgb');
+    // A step of its own: sharp would remove the transparency only after resizing, which moves the edges of transparent areas.
+    const opaque = await opened.removeAlpha().raw().toBuffer({ resolveWithObject: true });
+    return sharp(opaque.data, { raw: opaque.info })
       .resize(LONGEST_EDGE, LONGEST_EDGE, { fit: 'inside', withoutEnlargement: true })
       .raw()
-      .toBuffer({ resolveWithObject: true }),
-  );
+      .toBuffer({ resolveWithObject: true });
+  });
   return { pixels: data, width: info.width, height: info.height, channels: info.channels };
 }
 
