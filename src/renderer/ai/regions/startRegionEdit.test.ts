@@ -7,7 +7,8 @@ vi.mock('../../project/index.ts', () => ({ openBoards: new Map(), projects: {} }
 
 const startRun = vi.hoisted(() => vi.fn(async (_: { settings: unknown }) => 'job'));
 vi.mock('../run/runs.ts', () => ({ startRun }));
-vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => true, prepareLayer: async () => ({}) }));
+const prepareLayer = vi.hoisted(() => vi.fn(async (..._: unknown[]) => ({})));
+vi.mock('../layers/newLayer.ts', () => ({ canHaveLayers: () => true, prepareLayer }));
 vi.mock('./analysis/nodeAnalysis.ts', () => ({ knownAnalysis: () => null }));
 vi.mock('../kit/mask/maskShapes.ts', async (original) => ({
   ...(await original<object>()),
@@ -73,4 +74,16 @@ test('stores all reference images for the board, so that others can open the set
     areas: [{ reference: { assetId: 'oak for b', label: 'Oak' } }],
     references: [{ assetId: 'style for b', label: 'Style' }],
   });
+});
+
+// Otherwise, the room would stay in daylight, with a dark border around the sofa.
+test.each([
+  ['only the areas', '', false],
+  ['the whole picture if its light changes, too', 'at night', true],
+])('shows %s', async (_, wishes, whole) => {
+  const session = { ...boardWith('referenceNode', { assetId: 'photo' }), boardId: 'b' } as BoardSession;
+  const sofa = { id: 'a', label: 'Sofa', prompt: 'red', item: null, figure: null, shapes: [], reference: null };
+  const edit = { ...readRegionSettings({ wishes }), areas: [sofa], pictureSize: { width: 4000, height: 3000 } };
+  await startRegionEdit(session, source, edit);
+  expect('whole' in Object(prepareLayer.mock.lastCall?.[2])).toBe(whole);
 });

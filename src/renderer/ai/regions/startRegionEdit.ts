@@ -68,9 +68,11 @@ export async function startRegionEdit(
   source: SourcePicture,
   { pictureSize, isUnseen = false, ...edit }: RegionEdit,
 ): Promise<StartedEdit | null> {
-  // With a larger result, the whole photo would be replaced instead of only the areas.
   const isMarked = edit.areas.length > 0 || edit.sketch.length > 0;
-  const sizeChoice = isMarked ? 'fit' : await chooseSize(edit, pictureSize);
+  // The light changes the whole picture evenly, which the layer would leave out if it only showed the marked areas.
+  const isWhole = !isMarked || wholePictureRequests(edit).length > 0;
+  // With a larger result, the whole photo would be replaced instead of only the areas.
+  const sizeChoice = isWhole ? await chooseSize(edit, pictureSize) : 'fit';
   if (!sizeChoice) return null;
   const node = findSourceNode(session, source) ?? (await addSourceNode(session, source, pictureSize));
   if (!canHaveLayers(session, node)) throw codedError(PICTURE_LOCKED);
@@ -103,9 +105,9 @@ export async function startRegionEdit(
     sizeChoice,
     replacedLayerId: findChangedLayer(node, edit.changedJobId)?.layerId ?? null,
     ...(isRotated && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
-    ...(!isMarked && { whole: true }),
+    ...(isWhole && { whole: true }),
     // An arrow may point away from where it was drawn, so changes elsewhere count too.
-    ...(isMarked && (edit.sketch.length > 0 || wholePictureRequests(settings).length > 0) && { open: true }),
+    ...(!isWhole && edit.sketch.length > 0 && { open: true }),
   });
   const jobId = await startRun({
     tool: REGION_TOOL,
