@@ -28,22 +28,6 @@ export function formulasOf({ cellData = {} }: Pick<SheetSnapshot, 'cellData'>): 
   };
 }
 
-/**
- * Gives each cell its own formula. The editor would otherwise read wrong rows after rows are inserted, deleted or sorted,
- * because it derives the formula of a filled cell from its distance to the first one.
- */
-export function separateFilledFormulas(cellData: SheetSnapshot['cellData'] = {}): void {
-  let formulaOf: FormulaOf | null = null;
-  for (const [row, cells] of Object.entries(cellData)) {
-    for (const [column, cell] of Object.entries(cells ?? {})) {
-      if (!cell?.si) continue;
-      formulaOf ??= formulasOf({ cellData });
-      const f = formulaOf(cell, Number(row), Number(column));
-      if (f) Object.assign(cell, { f, si: null });
-    }
-  }
-}
-
 export function hasFormulas(workbook: WorkbookSnapshot): boolean {
   return hasCell(workbook, ({ f }) => isFormula(f));
 }

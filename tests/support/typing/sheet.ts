@@ -260,7 +260,7 @@ export async function typeInSheets(desk: TypingDesk, options: TypingOptions): Pr
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   let addresses: string[] = [];
   let grid = { x: 0, y: 0 };
-  const pointOf = ([row, column]: Place) => ({ x: grid.x + 90 + 88 * column, y: grid.y + 32 + 24 * row });
+  const pointOf = ([row, column]: Place) => ({ x: grid.x + 101 + 110 * column, y: grid.y + 32 + 24 * row });
   async function open(index: number): Promise<void> {
     const left = await page.locator('[data-sheet-editor]').elementHandle();
     await openAddress(page, addresses[index] ?? '');

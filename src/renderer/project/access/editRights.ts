@@ -41,11 +41,6 @@ export function canEditProjectItems(place: PlacedBoard | null): boolean {
   return role !== null && role !== 'viewer';
 }
 
-/** For code outside of components. */
-export function mayEditItemsOf(boardId: ProjectId): boolean {
-  return canEditProjectItems(findBoard(projects.store.getState().projects, boardId)) || isHomeProject(boardId);
-}
-
 export function useCanEditProjectItems(boardId: ProjectId): boolean {
   const canEdit = useStore(projects.store, (state) => canEditProjectItems(findBoard(state.projects, boardId)));
   const isUnlisted = useStore(projects.store, () => projects.isDeleted(boardId));

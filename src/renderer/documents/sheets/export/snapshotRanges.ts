@@ -58,7 +58,3 @@ export function dateFromSheetValue(value: unknown): Date | undefined {
   const isReal = date.getUTCFullYear() === year && date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
   return month > 0 && isReal && hours < 24 && minutes < 60 && seconds < 60 ? date : undefined;
 }
-
-export function sheetValueOfDate(date: Date): number {
-  return date.getTime() / DAY_MS + UNIX_EPOCH_DAY;
-}
