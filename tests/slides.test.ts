@@ -103,8 +103,6 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
 
   await chooseTool(page, '도형', '사각형');
   await drag(page, [0.1, 0.2], [0.2, 0.3]);
-  // Otherwise, the next letter would go into the shape.
-  await page.keyboard.press('Escape');
   await page.keyboard.press('t');
   await click(page, 0.1, 0.4);
   await page.keyboard.type('마루');

@@ -63,17 +63,6 @@ test('removes a text that the user has emptied, and restores it with one undo', 
   expect(surface.ownObjects()).toMatchObject([{ text: 'Oak' }]);
 });
 
-test('opens a text in the slides, so that input for it can be kept while the page is loading', async () => {
-  const stage = document.body.appendChild(document.createElement('section'));
-  const element = stage.appendChild(document.createElement('canvas'));
-  const surface = createSurface(undefined, undefined, element);
-  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));
-  (surface.ownObjects()[0] as Textbox).enterEditing();
-  expect(document.activeElement?.tagName).toBe('TEXTAREA');
-  expect(stage.contains(document.activeElement)).toBe(true);
-  await surface.dispose();
-});
-
 test('selects marks with a frame that starts on the plan, without the plan and tinted rooms below them', async () => {
   const surface = createSurface();
   const rect = (id: string, left: number, size: number, sornTool?: string) =>
@@ -273,17 +262,6 @@ test('accepts no typing in texts of the master page that are different on each p
   expect(text.isEditing).toBe(false);
 });
 
-test('moves the caret of an open text with an arrow key that was pressed after a click on a button', async () => {
-  const surface = createSurface();
-  await surface.show(pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }));
-  const [text] = surface.ownObjects() as [Textbox];
-  surface.select([text]);
-  text.enterEditing();
-  text.selectAll();
-  expect(surface.focusOpenText(new KeyboardEvent('keydown', { key: 'ArrowRight', keyCode: 39 }))).toBe(true);
-  expect([text.selectionStart, text.selectionEnd]).toEqual([3, 3]);
-});
-
 test('lets users who can only view a page select its objects, but not move or edit them', async () => {
   const surface = createSurface();
   const page = pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 });
@@ -352,35 +330,6 @@ test('undo restores the background of the page before it changes objects', async
   expect(surface.ownObjects()).toHaveLength(2);
 });
 
-test('undoes a background that was chosen while a plan was being pasted, whose scale the page takes over', async () => {
-  const surface = createSurface();
-  const page = { ...pageOf({ id: 'page' }), own: [] };
-  await surface.show(page);
-  surface.setBackground({ ...page.background, color: '#E3B341' });
-  const calibratedAt = '2026-01-01T00:00:00.000Z';
-  const measure = { ...page.measure, mmPerPx: 10, calibratedAt };
-  const size = { width: 10, height: 10, sornDrawingMediaId: 'plan' };
-  const pasted = new FabricImage(new Image(), { ...size, sornPlanScale: { x: 10, y: 10, calibratedAt } });
-  surface.add(pasted);
-  surface.commitArrived([pasted], Date.now() - 1_000);
-  await surface.undo();
-  expect(surface.page()).toMatchObject({ background: page.background, measure });
-  expect(surface.ownObjects()).toHaveLength(1);
-});
-
-test('undo keeps the background that another user has chosen meanwhile', async () => {
-  const surface = createSurface();
-  const page = { ...pageOf({ id: 'page' }), own: [] };
-  await surface.show(page);
-  surface.add(new Rect({ width: 10, height: 10 }));
-  surface.commit();
-  const background = { ...page.background, color: '#E3B341' };
-  await surface.show({ ...page, own: surface.storedObjects(), background, keepsHistory: true });
-  await surface.undo();
-  expect(surface.ownObjects()).toEqual([]);
-  expect(surface.page()?.background).toEqual(background);
-});
-
 test('the legend lists a pasted measure again after undo and redo', async () => {
   const surface = createSurface();
   const page = { ...pageOf({ id: 'page' }), own: [] };
@@ -396,7 +345,7 @@ test('the legend lists a pasted measure again after undo and redo', async () => 
     surface.ownObjects().find(({ sornMeasure }) => sornMeasure?.kind === 'legend')?.sornMeasure?.name;
   const pasted = createMeasure({ ...look, kind: 'length', points, name: 'Wall' }, WORDS);
   surface.add(pasted);
-  surface.commitArrived([pasted], Date.now());
+  surface.commit();
   await surface.undo();
   expect(listed()).toBe('');
   await surface.redo();
@@ -450,7 +399,7 @@ test('a pasted legend lists the measures of its new page, and keeps its place in
     onChange.mockClear();
     surface.add(...objects);
     surface.select(objects);
-    surface.commitArrived(objects, Date.now());
+    surface.commit();
     expect(onChange).toHaveBeenCalled();
   };
   const legends = () => surface.storedObjects().filter(({ sornTool }) => sornTool === 'measure-legend');

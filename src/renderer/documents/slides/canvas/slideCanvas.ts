@@ -66,8 +66,6 @@ export interface CanvasPage {
   isReadOnly: boolean;
   /** True if this is the master page, whose title and page number are different on each page. */
   isMaster?: boolean;
-  /** The page has the same content as before, for example after it was renamed. */
-  keepsHistory?: boolean;
   /** The undo history of the last page with this key continues, unless its content has changed since. */
   historyKey?: string;
   /**
@@ -93,12 +91,6 @@ const fixedPlace = { lockMovementX: true, lockMovementY: true, hasControls: fals
 
 export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts) {
   setControlLook();
-  // The canvas library would add the field of an open text to the body. While the page is loading, letters for this text
-  // would then not be kept, and be written before earlier ones.
-  const textFields = document.createElement('div');
-  // The position of the field is relative to the window.
-  textFields.style.cssText = 'position:fixed;top:0;left:0';
-  element.after(textFields);
   const canvas = new Canvas(element, {
     preserveObjectStacking: true,
     renderOnAddRemove: false,
@@ -109,9 +101,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     stopContextMenu: false,
     selectionColor: 'rgba(79,127,232,0.1)',
     selectionBorderColor: '#4f7fe8',
-  });
-  canvas.on('object:added', ({ target }) => {
-    if (target instanceof IText && textFields.isConnected) target.hiddenTextareaContainer = textFields;
   });
   const view = createViewport(canvas, () => {
     // Because of `renderOnAddRemove`, the canvas library leaves this to us.
@@ -181,12 +170,9 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     labels.remember();
     const state = stateOf();
     shownObjects = state.objects;
-    if (next.keepsHistory) history.replaceCurrent(state);
-    else {
-      const earlier = histories.get(next.historyKey ?? '');
-      history = earlier?.isCurrent(state) ? earlier : createHistory(state);
-      if (next.historyKey) histories.set(next.historyKey, history);
-    }
+    const earlier = histories.get(next.historyKey ?? '');
+    history = earlier?.isCurrent(state) ? earlier : createHistory(state);
+    if (next.historyKey) histories.set(next.historyKey, history);
     isSwapping = false;
     view.showPage(next, next.viewKey);
     ports.onSelection();
@@ -201,16 +187,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (page?.isReadOnly) object.set({ ...fixedPlace, ...(object instanceof IText && { editable: false }) });
   }
 
-  /**
-   * Returns the focus to the text that is being edited. Returns false if there is none. `pressed` is the key that the user
-   * pressed while another element had the focus.
-   */
-  function focusOpenText(pressed?: KeyboardEvent): boolean {
+  /** Returns the focus to the text that is being edited. Returns false if there is none. */
+  function focusOpenText(): boolean {
     const active = canvas.getActiveObject();
     if (!(active instanceof IText) || !active.isEditing) return false;
     active.hiddenTextarea?.focus({ preventScroll: true });
-    // The browser types letters into the focused text, but Fabric moves the caret itself and would miss an arrow key.
-    if (pressed) active.onKeyDown(pressed);
     return true;
   }
 
@@ -220,8 +201,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     if (active instanceof IText && active.isEditing) active.exitEditing();
   }
 
-  /** Call it after every change by the user, once per undo step. The parameters are described at `record`. */
-  function commit(key?: string, mergeMs?: number): void {
+  /** Call it after every change by the user, once per undo step. `key` is described at `record`. */
+  function commit(key?: string): void {
     if (isSwapping) return;
     changeCount += 1;
     const resized = labels.follow();
@@ -233,31 +214,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       redrawMeasure(measure);
     }
     refreshLegend();
-    if (history.record(stateOf(), key, mergeMs)) ports.onChange();
-    labels.remember();
-    ports.onSelection();
-    canvas.requestRenderAll();
-  }
-
-  /** Does the same as `commit` for objects that were loading while the user may have edited the page. */
-  function commitArrived(arrived: readonly FabricObject[], startedAt: number, { key = '' } = {}): void {
-    changeCount += 1;
-    const isPlanLinked = linkOtherPlan();
-    linkMarks(ownObjects(), arrived);
-    const before = stateOf().objects;
-    refreshLegend();
-    const texts = stateOf().objects;
-    // Compare ids: a legend that has arrived may just have been replaced by one with the measures of this page.
-    const ids = new Set(arrived.map(({ id }) => id));
-    const added = ownObjects().flatMap(({ id }, index) => (ids.has(id) ? (texts[index] ?? []) : []));
-    if (added.length > 0) {
-      const changed = new Map(before.map((json, index) => [json, texts[index] ?? json]));
-      // Only the scale: the user may have chosen another background meanwhile, which is an undo step of its own.
-      const withScale = (json: string) => JSON.stringify({ ...recordOf(parsedJson(json)), measure: page?.measure });
-      const changePage = isPlanLinked ? withScale : undefined;
-      history.insert(added, startedAt, changed, { changePage, key });
-      ports.onChange();
-    }
+    if (history.record(stateOf(), key)) ports.onChange();
     labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
@@ -300,8 +257,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
-    // Measures that were pasted after an undo are also on the pages of later steps, but not in their legends.
-    if (refreshLegend()) history.replaceCurrent(stateOf());
     labels.remember();
     ports.onChange();
     // Without its selection, the color that the user chooses next would change the background of the page.
@@ -599,7 +554,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       },
     }),
     commit,
-    commitArrived,
     focusOpenText,
     endTextEditing,
     add,
@@ -619,15 +573,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     shownObjects: (): LooseRecord[] => shownObjects.map((json) => recordOf(parsedJson(json))),
     page: () => page,
     markScale: () => (page ? markScaleOf(page) : 1),
-    /** Identifies the latest change that was not undone. */
-    latestStep: (): object => history.current(),
     selected: (): FabricObject[] => canvas.getActiveObjects(),
     undo: () => step('undo'),
     redo: () => step('redo'),
     canUndo: () => history.canUndo(),
     canRedo: () => history.canRedo(),
-    /** Ends the undo history of all pages when the next one is shown. */
-    forgetHistories: () => histories.clear(),
     setBackground(background: DrawingBackground): void {
       showBackground(background);
       commit('background');
@@ -643,9 +593,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
         canvas.skipOffscreen = true;
       }
     },
-    dispose() {
-      textFields.remove();
-      return canvas.dispose();
-    },
+    dispose: () => canvas.dispose(),
   };
 }

@@ -19,9 +19,21 @@ export type MediaAddress = (mediaId: string) => Promise<string | null>;
 
 /** The names of types in stored documents, by the class names of the canvas library. */
 const STORED_TYPES: Readonly<Record<string, string>> = { IText: 'i-text', Image: DRAWING_IMAGE_TYPE };
-const PLACE_KEYS = ['left', 'top', 'scaleX', 'scaleY', 'angle', 'originX', 'originY', 'flipX', 'flipY', 'sornLocked'];
+const PLACE_KEYS = [
+  'id',
+  'left',
+  'top',
+  'scaleX',
+  'scaleY',
+  'angle',
+  'originX',
+  'originY',
+  'flipX',
+  'flipY',
+  'sornLocked',
+];
 /** The fields of a table that are stored. Its cells are drawn again from the model. */
-const TABLE_KEYS = [...PLACE_KEYS, 'id', 'type', 'sornTool', 'sornTable', 'opacity', 'visible'];
+const TABLE_KEYS = [...PLACE_KEYS, 'type', 'sornTool', 'sornTable', 'opacity', 'visible'];
 
 export async function createStoredObjects(
   stored: readonly LooseRecord[],

@@ -8,11 +8,8 @@ import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../../shared/board/table/tableTransfer.ts';
 import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
-import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
-import { type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
-import { readSystemClipboard } from '../../../board/clipboard/readTransfer.ts';
-import { readTable } from '../../../board/nodes/table/tableOfNode.ts';
+import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
 import { currentAccount } from '../../../bridge/index.ts';
 
 export interface CopiedObjects {
@@ -20,8 +17,6 @@ export interface CopiedObjects {
   documentSpace: DrawingSpace;
   documentId: string;
   objects: readonly LooseRecord[];
-  /** The size of their page. */
-  pageSize?: { width: number; height: number } | undefined;
   /**
    * The images of the objects by id, or null if they could not be loaded. Without them, cut images would be lost if the
    * user deletes the slides before pasting. Other windows read the images from the slides.
@@ -37,75 +32,38 @@ const copiedContent = z.object({
   ]),
   documentId: z.string(),
   objects: z.array(z.record(z.string(), z.unknown())),
-  pageSize: z.object({ width: z.number(), height: z.number() }).optional(),
 });
 
 let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
-let newestMark = '';
 
-/** `image` shows the copied objects, for boards, pages and other programs. */
-export function setCopiedObjects(next: CopiedObjects, image: Promise<Blob> | null = null): void {
+export function setCopiedObjects(next: CopiedObjects): void {
   copied = next;
   mark = null;
   const written = crypto.randomUUID();
-  newestMark = written;
-  const { text, html: content, tag } = contentFor(next.objects);
-  // Pages then paste the image of the objects instead of their texts.
-  const isPicture = ({ type, sornMeasure }: LooseRecord) => type === DRAWING_IMAGE_TYPE || Boolean(sornMeasure);
-  const photos = next.objects.some(isPicture) ? ' data-slide-photos' : '';
-  const html = `<${tag} data-slide-objects="${written}"${photos} ${CONTENT}="${encoded(next)}">${content}</${tag}>`;
-  const formats = { 'text/html': html, 'text/plain': text };
-  const write = async (content: Record<string, string | Blob>) => {
-    await navigator.clipboard.write([new ClipboardItem(content)]);
-    if (newestMark === written) mark = written;
-  };
-  const writeAll = async () => {
-    await write(formats);
-    const png = await image;
-    if (!png) return;
-    // Converting a large photo takes seconds, in which the user may copy something else, also in another program.
-    const current = await readSystemClipboard();
-    if (current.getData('text/html').includes(written)) await write({ ...formats, 'image/png': png });
-  };
-  writeAll().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
+  const text = next.objects.flatMap((object) => textOf(object.text) || []).join('\n');
+  const lines = escapeHtml(text).replaceAll('\n', '<br>');
+  const html = `<span data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${lines}</span>`;
+  void write(html, text).then((isWritten) => {
+    if (isWritten && copied === next) mark = written;
+  });
 }
 
 /** Copies cells of a table. They can be pasted into other cells, or as a new table. */
 export function setCopiedCells(cells: TableModel): void {
   copied = null;
-  newestMark = '';
-  const write = async () => {
-    const formats = { 'text/html': tableToHtml(cells), 'text/plain': tableToText(cells) };
-    await navigator.clipboard.write([new ClipboardItem(formats)]);
-  };
-  write().catch((error) => console.warn('[slides] the system clipboard keeps its content:', messageOf(error)));
+  void write(tableToHtml(cells), tableToText(cells));
 }
 
-/** Returns the texts and tables for other programs, and for sheets, estimates, pages and boards. */
-function contentFor(objects: readonly LooseRecord[]) {
-  const parts = objects.flatMap((object) => {
-    const table = object.sornTable ? readTable(object.sornTable) : null;
-    const words = table ? tableToText(table) : wordsOf(object);
-    return words || table ? { words, table } : [];
-  });
-  const text = parts.flatMap(({ words }) => words || []).join('\n');
-  const linesOf = (words: string) => escapeHtml(words).replaceAll('\n', '<br>');
-  // Boards would paste a table without the photos and shapes that were copied with it.
-  if (parts.length === objects.length && parts.some(({ table }) => table)) {
-    const html = parts.map(({ words, table }) => (table ? tableToHtml(table) : `<p>${linesOf(words)}</p>`)).join('');
-    return { text, html, tag: 'div' };
+async function write(html: string, text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ 'text/html': html, 'text/plain': text })]);
+    return true;
+  } catch (error) {
+    console.warn('[slides] the system clipboard keeps its content:', messageOf(error));
+    return false;
   }
-  // A text continues the line into which it is pasted.
-  return { text, html: linesOf(text), tag: 'span' };
-}
-
-/** Measures are groups of shapes and labels. The last label is the result; a legend has one for each measure. */
-function wordsOf({ text, sornMeasure, objects }: LooseRecord): string {
-  if (!sornMeasure) return textOf(text);
-  const labels = listOf(objects).flatMap((part) => textOf(recordOf(part).text) || []);
-  return recordOf(sornMeasure).kind === 'legend' ? labels.join('\n') : (labels.at(-1) ?? '');
 }
 
 /** `html` is the content of the system clipboard. Returns null if something else was copied after the objects. */
@@ -114,8 +72,8 @@ export function copiedObjects(html: string): CopiedObjects | null {
 }
 
 /** Other accounts can't paste the objects, because the system clipboard keeps its content after a sign-out. */
-function encoded({ documentSpace, documentId, objects, pageSize }: CopiedObjects): string {
-  const content = { userId: currentAccount().userId, documentSpace, documentId, objects, pageSize };
+function encoded({ documentSpace, documentId, objects }: CopiedObjects): string {
+  const content = { userId: currentAccount().userId, documentSpace, documentId, objects };
   return encodeURIComponent(JSON.stringify(content));
 }
 
@@ -131,8 +89,8 @@ function decoded(html: string): CopiedObjects | null {
 }
 
 /**
- * Call it after a paste, so that the next one uses the images that are now in the open slides. It does nothing if the
- * objects came from another window, or if the user has copied something else during the paste.
+ * Call it after a paste, so that the next one uses the images that are now in the open slides, and is placed beside this
+ * one. It does nothing if the user has copied something else during the paste.
  */
 export function moveCopied(pasted: CopiedObjects, next: CopiedObjects): void {
   if (copied === pasted) copied = next;

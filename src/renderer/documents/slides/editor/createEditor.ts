@@ -4,14 +4,14 @@
  */
 import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'fabric';
 import { createStore } from 'zustand';
-import { cellIndex, EMPTY_CELL, type TableSelection } from '../../../../shared/board/table/tableModel.ts';
+import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import type { PlanLine } from '../canvas/planScale.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import { ellipsePoints, rectanglePoints } from '../objects/shapes.ts';
-import { dashArrayOf, type MarkupStyle, rememberColors, rememberedStyle } from '../objects/style.ts';
+import { DEFAULT_STYLE, dashArrayOf, type MarkupStyle } from '../objects/style.ts';
 import {
   areaTool,
   bubbleTool,
@@ -29,9 +29,8 @@ import { magicWandTool } from '../tools/magicWand.ts';
 import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
 import type { MeasureProblem, ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
-import { ignoreTinyDrags } from './ignoreTinyDrags.ts';
 import { leaveTextField } from './leaveTextField.ts';
-import { type CharacterLook, type SelectionRecord, selectionRecordOf, toggledStyle } from './selectionRecord.ts';
+import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
 export interface EditorState {
@@ -43,8 +42,6 @@ export interface EditorState {
   selection: SelectionRecord | null;
   /** The selected cells of the selected table. */
   cells: TableSelection | null;
-  /** The cell that closed because another element took the focus, for example the list of fonts. */
-  pausedCell: OpenText | null;
   zoom: number;
   canUndo: boolean;
   canRedo: boolean;
@@ -67,12 +64,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   const { canvas } = surface;
   const store = createStore<EditorState>(() => ({
     tool: 'select',
-    style: rememberedStyle(),
+    style: DEFAULT_STYLE,
     stampKind: 'approved',
     figure: { type: 'standing', facing: 'front', occlusion: [] },
     selection: null,
     cells: null,
-    pausedCell: null,
     zoom: 1,
     canUndo: false,
     canRedo: false,
@@ -96,7 +92,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     numberBase: ports.numberBase,
     chooseTool,
     edit: texts.edit,
-    awaitText: texts.awaitText,
     calibrate: (line) => store.setState({ calibrating: line }),
     warn: (reason) => ports.onMeasureProblem?.(reason),
     preview(object) {
@@ -107,11 +102,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         canvas.add(object);
       }
       canvas.requestRenderAll();
-      // Don't set an equal value: this is called for every movement of the pointer, and would render the header each time.
-      if (canUndo() !== get().canUndo) store.setState({ canUndo: canUndo() });
     },
   };
-  const canUndo = () => run.canUndo?.() === true || surface.canUndo();
 
   /** The master page is shown on pages with different scales. A dimension would be wrong on some of them. */
   const isMeasuringMaster = (tool: ToolId) => surface.page()?.isMaster === true && NEEDS_SCALE.includes(tool);
@@ -179,9 +171,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     if (isMeasuringMaster(tool)) context.warn('measures.onMaster');
     run = toolRun(chosen);
     if (chosen !== 'select') canvas.discardActiveObject();
-    // The next letter after Escape is a shortcut again, and not the comment of the last pin.
-    const { openText } = get();
-    store.setState({ tool: chosen, pausedCell: null, ...(openText?.isWaiting && { openText: null }) });
+    store.setState({ tool: chosen });
     applyMode();
   }
 
@@ -223,7 +213,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   canvas.upperCanvasEl.addEventListener('pointerdown', ({ button }) => button !== 1 && leaveTextField());
   // The middle button only moves the view, so the user can go on typing.
   canvas.upperCanvasEl.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
-  ignoreTinyDrags(canvas, () => get().tool === 'select');
   canvas.on('mouse:down', (info) => {
     const { e, viewportPoint } = info;
     if (isPanning(e)) {
@@ -261,39 +250,14 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     editText: texts.edit,
     changeTable: texts.changeSelectedTable,
     pasteCells: texts.pasteCells,
-    continueCell: texts.continueCell,
-    /**
-     * For shortcuts. An open cell stays open. Returns false if no table is selected, and no text is being typed into a new
-     * shape.
-     */
-    toggleFieldStyle(style: CharacterLook): boolean {
-      const { selection, openText } = get();
-      openText?.toggleLetters?.(style);
-      if (openText?.toggleLetters) return true;
-      if (selection?.kind !== 'table') return false;
-      // The typed text is written first, which replaces the table.
-      leaveTextField();
-      if (openText?.cell) store.setState({ pausedCell: openText });
-      const table = surface.selected()[0]?.sornTable;
-      const { cells } = get();
-      const cell = table?.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL;
-      texts.changeSelectedTable({ action: 'change-cells', payload: toggledStyle(cell, style) });
-      texts.continueCell();
-      return true;
-    },
-    showOpenText: texts.showOpenText,
-    /** Returns the focus to the text or cell that is being edited. See `focusOpenText` of the canvas. */
-    focusOpenText: (pressed?: KeyboardEvent) => surface.focusOpenText(pressed) || texts.continueCell(pressed),
     setStyle(style: Partial<MarkupStyle>): void {
       store.setState({ style: { ...get().style, ...style } });
-      if (style.color || style.textColor) rememberColors(get().style);
       applyMode();
     },
-    /** Selects the object or cell under the pointer for the context menu, unless it is already part of the selection. */
+    /** Selects the object under the pointer for the context menu, unless it is already part of the selection. */
     selectForMenu(event: MouseEvent): void {
       const { target } = canvas.findTarget(event);
-      if (target && target === canvas.getActiveObject()) texts.selectCellForMenu(target, canvas.getScenePoint(event));
-      else if (target && !surface.selected().includes(target)) surface.select([target]);
+      if (target && target !== canvas.getActiveObject()) surface.select([target]);
     },
     holdSpace(held: boolean): void {
       if (isSpaceHeld === held) return;
@@ -301,8 +265,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       applyMode();
     },
     finish: () => run.finish?.(),
-    /** Returns whether there was a point to remove. Otherwise, undo applies to the page. */
-    undoPoint: () => run.undo?.() ?? false,
     /** Call it before the page is saved and closed. */
     keepDrawing: () => run.leave?.(),
     /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */
@@ -321,20 +283,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },
-    /** Call it for the first letter in a text field that was waiting for it. */
-    startText(): void {
-      const { openText } = get();
-      if (!openText) return;
-      // Select the cell now, and not when it closes: the panel would move, and the click on one of its buttons would miss.
-      const { cell } = openText;
-      store.setState({ openText: { ...openText, isWaiting: false }, ...(cell && { cells: cell.selection }) });
-    },
     closeText: () => store.setState({ openText: null }),
-    pauseCell: (pausedCell: OpenText) => store.setState({ pausedCell }),
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
-      const { selection: before, cells, openText } = get();
+      const { selection: before, cells } = get();
       const selection = selectionRecordOf(objects);
       // If another object is added to the selection, its id is still that of the table. Delete would then only clear the
       // cells that were selected before.
@@ -345,9 +298,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({
         selection,
         ...((isOther || isRemoved) && { cells: null }),
-        ...(isOther && { pausedCell: null }),
-        ...(openText?.isWaiting && (isOther || !texts.isOnCanvas()) && { openText: null }),
-        canUndo: canUndo(),
+        canUndo: surface.canUndo(),
         canRedo: surface.canRedo(),
       });
     },

@@ -115,6 +115,7 @@ async function openSlides() {
     stampLabel: () => '',
     author: () => '',
     choosePictures: async () => [],
+    takeFiles() {},
     onFailure(error) {
       throw error;
     },

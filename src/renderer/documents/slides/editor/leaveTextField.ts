@@ -1,4 +1,4 @@
-const TEXT_FIELDS = 'textarea:not([data-waiting]), input[type="text"]:not([readonly]), input:not([type], [readonly])';
+const TEXT_FIELDS = 'textarea, input[type="text"]:not([readonly]), input:not([type], [readonly])';
 
 /** Returns whether the user can type, which includes texts on the canvas. */
 export function isInTextField(): boolean {

@@ -1,20 +1,17 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { FabricImage, type FabricObject, FabricText, Group, Point, type XY } from 'fabric';
-import type { PendingInsert } from '../../../../shared/async/cancelableInserts.ts';
-import { createKeyedQueue } from '../../../../shared/async/keyedQueue.ts';
-import { contains, unionOf } from '../../../../shared/board/geometry/rects.ts';
+import { type FabricObject, Group } from 'fabric';
+import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
-import { isRecord, type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
+import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
-import { renewIds, withLabels } from '../canvas/shapeLabels.ts';
+import { newObjectId } from '../canvas/markupObject.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
 import { boxOf, moved, shiftOntoPage } from '../objects/geometry.ts';
-import { isDimension, keepDimensions, keepLegendRows } from '../objects/measures.ts';
+import { keepDimensions, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
 import { type CopiedObjects, moveCopied, setCopiedObjects } from './clipboard.ts';
-import { selectAdded } from './selectAdded.ts';
 import { canBeGrouped, redrawReview } from './selectionRecord.ts';
 
 export type StackDirection = 'front' | 'forward' | 'backward' | 'back';
@@ -34,65 +31,23 @@ export interface CommandPorts {
   onUngroupable?: (() => void) | undefined;
 }
 
-type CopySource = Omit<CopiedObjects, 'objects' | 'pageSize'>;
+type CopySource = Omit<CopiedObjects, 'objects'>;
 
 const PASTE_OFFSET = 24;
-/** Keeps texts sharp in copied images. */
-const COPY_SCALE = 2;
 
 export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) {
   const { canvas, select, commit } = surface;
   const selectedWithLabels = () => withLabels(surface.selected(), surface.ownObjects());
-  /** The selected objects that are not locked, with their labels and shapes. A locked shape keeps its label, too. */
-  const free = () => {
-    const shapes = surface.selected().filter((object) => !isLocked(object));
-    return withLabels(shapes, surface.ownObjects()).filter((object) => !isLocked(object));
-  };
-  /** Copies load their images first. Two at once would get the same place, and their review marks the same number. */
-  const copies = createKeyedQueue();
+  const isFree = (object: FabricObject) => !isLocked(object);
+  /** A locked shape keeps its text, too. */
+  const free = () => withLabels(surface.selected().filter(isFree), surface.ownObjects()).filter(isFree);
 
-  function copyOf(objects: readonly LooseRecord[]): CopiedObjects {
-    const images = new Map([...collectNestedOverlayMediaIds({ objects })].map((id) => [id, ports.readMedia(id)]));
-    const { width = 0, height = 0 } = surface.page() ?? {};
-    return { ...ports.source, objects, images, pageSize: { width, height } };
-  }
-
-  const storedSelection = () => storedObjectsOf(selectedWithLabels());
-
-  function storedObjectsOf(objects: readonly FabricObject[]): LooseRecord[] {
+  function copyOf(objects: readonly FabricObject[]): CopiedObjects {
     const ids = new Set<unknown>(objects.map(({ id }) => id));
-    return surface.storedObjects().filter(({ id }) => ids.has(id));
-  }
-
-  /**
-   * Returns an image of the selection for boards and other programs, or null if it only has texts. A single image has its
-   * original size.
-   */
-  function selectionImage(): Promise<Blob> | null {
-    const selection = canvas.getActiveObject();
-    const objects = selectedWithLabels();
-    if (!selection || objects.every((object) => object instanceof FabricText)) return null;
-    const isImage = selection instanceof FabricImage;
-    const multiplier = isImage ? 1 / Math.max(Math.abs(selection.scaleX), Math.abs(selection.scaleY)) : COPY_SCALE;
-    const hasLabels = objects.length > surface.selected().length;
-    const drawn = hasLabels ? drawTogether(objects) : selection.toCanvasElement({ multiplier, withoutShadow: true });
-    return new Promise((resolve, reject) => {
-      drawn.toBlob((png) => (png ? resolve(png) : reject(new Error('The browser has no memory for an image.'))));
-    });
-  }
-
-  /** The texts of shapes are copied with them, but are usually not selected. */
-  function drawTogether(objects: readonly FabricObject[]): HTMLCanvasElement {
-    const { x, y, width, height } = unionOf(objects.map(boxOf)) ?? { x: 0, y: 0, width: 1, height: 1 };
-    const { zoom, panX, panY } = surface.view.get();
-    const drawn = new Set<unknown>(objects);
-    return canvas.toCanvasElement(COPY_SCALE / zoom, {
-      left: x * zoom + panX,
-      top: y * zoom + panY,
-      width: width * zoom,
-      height: height * zoom,
-      filter: (object) => drawn.has(object),
-    });
+    const stored = surface.storedObjects().filter(({ id }) => ids.has(id));
+    const mediaIds = [...collectNestedOverlayMediaIds({ objects: stored })];
+    const images = new Map(mediaIds.map((id) => [id, ports.readMedia(id)]));
+    return { ...ports.source, objects: stored, images };
   }
 
   function remove(): void {
@@ -103,83 +58,47 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     commit();
   }
 
-  /** Returns the new objects, or none if the user has canceled the insert. */
-  async function place(
-    { objects, pageSize, ...source }: CopiedObjects,
-    { startedAt, apply }: PendingInsert,
-  ): Promise<FabricObject[]> {
+  async function place({ objects, ...source }: CopiedObjects): Promise<FabricObject[]> {
+    const isHere = source.documentId === ports.source.documentId;
     const records: LooseRecord[] = [];
-    let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
-    let failure: unknown;
-    for (const object of objects) {
-      const isHere = source.documentId === ports.source.documentId;
-      // A missing image must not keep out the other objects.
-      const adopted = isHere
-        ? object
-        : await adoptPictures(object, source).catch((error: unknown) => {
-            failure = error;
-            return null;
-          });
-      if (!adopted) continue;
-      const review = isRecord(object.sornReview) && { ...object.sornReview, ...idAndNumber(number++) };
-      records.push({ ...adopted, ...(review && { sornReview: review }), sornLocked: false });
-    }
-    if (failure) ports.onFailure(failure);
-    if (records.length === 0) return [];
+    for (const object of objects) records.push(isHere ? object : await adoptPictures(object, source));
     const created = await createStoredObjects(records, ports.mediaAddress);
-    let ids: ReadonlySet<unknown> = new Set();
-    const placed = () => surface.ownObjects().filter(({ id }) => ids.has(id));
-    apply(() => {
-      renewIds(created, surface.ownObjects());
-      ids = new Set(created.map(({ id }) => id));
-      if (pageSize) shrinkToPage(created, pageSize);
-      moveOntoPage(created);
-      moveBesideCopies(surface, created);
-      // Earlier versions of the program copied dimensions without their scale.
-      const isUnscaled = created.some((object) => isDimension(object) && object.sornMeasure?.mmPerPx === undefined);
-      if (surface.page()?.isMaster || isUnscaled) keepDimensions(created);
-      surface.add(...created);
-      keepLegendRows(created, surface.ownObjects());
-      // The number is drawn on the mark, so the copy still shows that of the original.
-      for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
-      selectAdded(surface, placed());
-      surface.commitArrived(placed(), startedAt);
-    });
-    return placed();
+    renewIds(created);
+    let number = nextReviewNumber(surface.ownObjects(), ports.numberBase());
+    for (const object of created) {
+      object.set({ sornLocked: false });
+      if (!object.sornReview) continue;
+      object.sornReview = { ...object.sornReview, id: newReviewMark(number, '').id, number };
+      number += 1;
+    }
+    moveBesideOriginals(created);
+    if (surface.page()?.isMaster) keepDimensions(created);
+    surface.add(...created);
+    keepLegendRows(created, surface.ownObjects());
+    const ids = new Set(created.map(({ id }) => id));
+    // The number is drawn on the mark, so the copy still shows that of the original.
+    for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
+    const placed = surface.ownObjects().filter(({ id }) => ids.has(id));
+    select(placed);
+    commit();
+    return placed;
   }
 
-  /**
-   * Scales objects from slides with another page size together if they are larger than this page. Otherwise, a plan would
-   * be cut off.
-   */
-  function shrinkToPage(objects: FabricObject[], { width, height }: { width: number; height: number }): void {
-    const page = surface.page();
-    const box = unionOf(objects.map(boxOf));
-    if (!page || !box || (page.width === width && page.height === height)) return;
-    const scale = Math.min(1, page.width / box.width, page.height / box.height);
-    if (scale === 1) return;
-    const group = new Group(objects);
-    group.scale(scale);
-    group.setPositionByOrigin(new Point(page.width / 2, page.height / 2), 'center', 'center');
-    group.removeAll();
-  }
-
-  /** Objects from slides with larger pages could end up beside the page, where nobody would find them. */
-  function moveOntoPage(objects: readonly FabricObject[]): void {
+  /** Objects from slides with larger pages could also end up beside the page, where nobody would find them. */
+  function moveBesideOriginals(objects: readonly FabricObject[]): void {
     const page = surface.page();
     const box = unionOf(objects.map(boxOf));
     if (!page || !box) return;
-    const isOutside = (middle: number, room: number) => middle < 0 || middle > room;
-    const shift = shiftOntoPage(box, page);
-    const x = isOutside(box.x + box.width / 2, page.width) ? shift.x : 0;
-    const y = isOutside(box.y + box.height / 2, page.height) ? shift.y : 0;
+    const offset = PASTE_OFFSET * surface.markScale();
+    const place = moved(box, { x: offset, y: offset });
+    const [x, y] = [place.x + place.width / 2, place.y + place.height / 2];
+    const isOnPage = x > 0 && y > 0 && x < page.width && y < page.height;
+    const shift = isOnPage ? { x: 0, y: 0 } : shiftOntoPage(place, page);
     for (const object of objects) {
-      object.set({ left: object.left + x, top: object.top + y });
+      object.set({ left: object.left + offset + shift.x, top: object.top + offset + shift.y });
       object.setCoords();
     }
   }
-
-  const idAndNumber = (number: number) => ({ id: newReviewMark(number, '').id, number });
 
   /** Each document has its own images, so images from another document are copied. */
   async function adoptPictures(object: LooseRecord, source: CopySource): Promise<LooseRecord> {
@@ -191,33 +110,30 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     return { ...object, sornDrawingMediaId: await ports.adoptMedia(source, mediaId) };
   }
 
+  function copy(): void {
+    const objects = selectedWithLabels();
+    if (objects.length) setCopiedObjects(copyOf(objects));
+  }
+
   return {
     remove,
-    copy(): void {
-      const objects = storedSelection();
-      if (objects.length) setCopiedObjects(copyOf(objects), selectionImage());
-    },
+    copy,
     cut(): void {
-      const objects = storedSelection();
-      if (!objects.length) return;
-      setCopiedObjects(copyOf(objects), selectionImage());
+      copy();
       remove();
     },
-    paste: (copied: CopiedObjects, insert: PendingInsert): Promise<void> =>
-      copies.run('', async () => {
-        try {
-          const placed = await place(copied, insert);
-          if (placed.length === copied.objects.length) moveCopied(copied, copyOf(storedObjectsOf(placed)));
-        } catch (error) {
-          ports.onFailure(error);
-        }
-      }),
-    duplicate: (insert: PendingInsert): Promise<void> =>
-      copies.run('', async () => void (await place({ ...ports.source, objects: storedSelection() }, insert))),
-    selectAll: () => select(surface.ownObjects().filter((object) => !isLocked(object))),
+    async paste(copied: CopiedObjects): Promise<void> {
+      try {
+        moveCopied(copied, copyOf(await place(copied)));
+      } catch (error) {
+        ports.onFailure(error);
+      }
+    },
+    duplicate: async (): Promise<void> => void (await place(copyOf(selectedWithLabels()))),
+    selectAll: () => select(surface.ownObjects().filter(isFree)),
     order(direction: StackDirection): void {
       const own = surface.ownObjects();
-      const objects = selectedWithLabels();
+      const inOrder = selectedWithLabels();
       const lowest = canvas.getObjects().findIndex(({ sornRole }) => sornRole === 'background') + 1;
       const highest = lowest + own.length - 1;
       const moves: Record<StackDirection, (object: FabricObject, index: number) => number> = {
@@ -227,7 +143,6 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         forward: (object, index) => Math.min(highest - index, canvas.getObjects().indexOf(object) + 1),
         backward: (object, index) => Math.max(lowest + index, canvas.getObjects().indexOf(object) - 1),
       };
-      const inOrder = own.filter((object) => objects.includes(object));
       if (direction === 'forward') inOrder.reverse();
       for (const [index, object] of inOrder.entries()) canvas.moveObjectTo(object, moves[direction](object, index));
       commit();
@@ -243,27 +158,21 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
     group(): void {
-      const chosen = free();
-      const objects = surface.ownObjects().filter((object) => chosen.includes(object));
-      const [top] = objects.slice(-1);
-      if (!top || objects.length < 2) return;
+      const objects = free();
+      const [lowest] = objects;
+      if (!lowest || objects.length < 2) return;
       // Without them, a moved group would leave its dimensions and tables over the wrong rooms.
       if (!objects.every(canBeGrouped)) {
         ports.onUngroupable?.();
         return;
       }
-      // Above all other objects, the group would cover the comments and stamps on it, which can't be grouped.
-      const place = canvas.getObjects().indexOf(top) - (objects.length - 1);
-      // The group would also cover the dimensions between its members, for example those on a plan.
-      const [bottom = top] = objects;
-      const between = canvas.getObjects().slice(canvas.getObjects().indexOf(bottom), canvas.getObjects().indexOf(top));
-      const covered = between.filter((object) => !canBeGrouped(object));
+      // At a higher place, the group would cover the comments and dimensions on it.
+      const place = canvas.getObjects().indexOf(lowest);
       canvas.discardActiveObject();
       canvas.remove(...objects);
       const group = new Group(objects, { sornTool: 'object-group' });
       surface.add(group);
       canvas.moveObjectTo(group, place);
-      for (const object of covered) canvas.moveObjectTo(object, place);
       select([group]);
       commit();
     },
@@ -274,8 +183,8 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       canvas.discardActiveObject();
       canvas.remove(group);
       const parts = group.removeAll();
-      // In earlier versions of the program, the copies of a group contained objects with the same ids.
-      renewIds(parts, surface.ownObjects());
+      // The copies of a group contain objects with the same ids.
+      renewIds(parts);
       surface.add(...parts);
       for (const [index, part] of parts.entries()) canvas.moveObjectTo(part, place + index);
       select(parts);
@@ -290,47 +199,19 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
         object.setCoords();
       }
       // Each repetition of a held key would otherwise be an undo step, and push out all earlier ones.
-      commit(['nudge', ...surface.selected().map(({ id }) => id)].join(' '));
+      commit(['nudge', ...selected.map(({ id }) => id)].join(' '));
     },
   };
 }
 
-/** To the lower right. Near an edge of the page, copies are moved in another direction. */
-const COPY_DIRECTIONS: readonly XY[] = [
-  { x: 1, y: 1 },
-  { x: -1, y: 1 },
-  { x: 1, y: -1 },
-  { x: -1, y: -1 },
-];
+/** Adds the texts and other parts of shapes, which are objects of their own. Returns them from bottom to top. */
+function withLabels(objects: readonly FabricObject[], own: readonly FabricObject[]): FabricObject[] {
+  const ids = new Set(objects.map(({ id }) => id));
+  return own.filter((object) => objects.includes(object) || (object.sornLabelOf && ids.has(object.sornLabelOf)));
+}
 
-/** Copies keep their place, such as a logo on several pages, unless they would cover the same objects. */
-export function moveBesideCopies(
-  surface: Pick<SlideCanvas, 'ownObjects' | 'markScale' | 'page'>,
-  objects: readonly FabricObject[],
-): void {
-  const [first] = objects;
-  const { width = 0, height = 0 } = surface.page() ?? {};
-  for (const object of objects) object.setCoords();
-  const box = unionOf(objects.map(boxOf));
-  if (!first || !box) return;
-  const placeOf = (object: FabricObject, by: XY = { x: 0, y: 0 }) => {
-    const { x, y } = object.getCenterPoint();
-    return [object.type, object.sornDrawingMediaId, Math.round(x + by.x), Math.round(y + by.y)].join();
-  };
-  const taken = new Set(surface.ownObjects().map((object) => placeOf(object)));
-  const step = PASTE_OFFSET * surface.markScale();
-  const shifts = COPY_DIRECTIONS.map(({ x, y }) => {
-    const shift = { x: 0, y: 0 };
-    while (taken.has(placeOf(first, shift))) {
-      shift.x += x * step;
-      shift.y += y * step;
-    }
-    return shift;
-  });
-  const isOnPage = (by: XY) => contains({ x: 0, y: 0, width, height }, moved(box, by));
-  const { x, y } = shifts.find(isOnPage) ?? shifts[0] ?? { x: 0, y: 0 };
-  for (const object of objects) {
-    object.set({ left: object.left + x, top: object.top + y });
-    object.setCoords();
-  }
+/** Without new ids, the texts in a shape would also move with its copy. */
+function renewIds(objects: readonly FabricObject[]): void {
+  const ids = new Map(objects.map(({ id }) => [id, newObjectId()]));
+  for (const object of objects) object.set({ id: ids.get(object.id), sornLabelOf: ids.get(object.sornLabelOf) });
 }

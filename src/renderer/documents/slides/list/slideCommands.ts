@@ -42,10 +42,10 @@ export async function createSlides(boardId: ProjectId, canvas: string | null = n
   });
 }
 
-/** Creates a full copy and opens it instead of the original. Without a name, it gets a free one. */
+/** Creates a full copy and opens it instead of the original. */
 export async function saveSlidesAs(
   session: SlideSession,
-  { boardId, canvas, name }: { boardId: ProjectId; canvas: string | null; name: string | null },
+  { boardId, canvas }: { boardId: ProjectId; canvas: string | null },
 ): Promise<void> {
   const openNext = openPageFromHere();
   if (!(await session.flush({ withPreview: true }))) throw codedError(session.store.getState().error ?? 'unsaved');
@@ -55,7 +55,7 @@ export async function saveSlidesAs(
     documentSpace: session.documentSpace,
     boardId,
     cloneDocumentFromId: session.id,
-    title: name ?? (await freeTitleOfCopy(boardId, document.title)),
+    title: await freeTitleOfCopy(boardId, document.title),
     activePageId: document.activePageId,
   });
   // The copy of the open page, where the user goes on working.
@@ -69,11 +69,6 @@ async function freeTitleOfCopy(boardId: ProjectId, title: string): Promise<strin
     ({ documents }) => documents.map((other) => other.title),
     () => [],
   );
-  return nameOfCopy(title, taken);
-}
-
-/** `taken` are the names of the other slides. */
-export function nameOfCopy(title: string, taken: readonly string[] = []): string {
   return freeCopyName(title, taken, (name) => i18n.t('markup:documents.copyOf', { name }));
 }
 

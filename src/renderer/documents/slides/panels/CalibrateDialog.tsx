@@ -20,7 +20,7 @@ export function CalibrateDialog() {
 
 function Calibration({ line }: { line: PlanLine }) {
   const { t } = useTranslation(['markup', 'common']);
-  const { editor, surface, setMeasure } = useWorkspace();
+  const { editor, surface } = useWorkspace();
   const [unit, setUnit] = useState<DrawingMeasureUnit>(surface.page()?.measure.unit ?? 'mm');
   const [text, setText] = useState('');
   const [isWrong, setWrong] = useState(false);
@@ -28,7 +28,7 @@ function Calibration({ line }: { line: PlanLine }) {
   const apply = () => {
     const mmPerPx = parseLength(text, unit) / distance(...line);
     if (!(mmPerPx >= DRAWING_MEASURE_MM_PER_PX_MIN && mmPerPx <= DRAWING_MEASURE_MM_PER_PX_MAX)) return setWrong(true);
-    setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, line);
+    surface.setMeasure({ mmPerPx, unit, calibratedAt: new Date().toISOString() }, line);
     close();
     editor.chooseTool('length');
   };

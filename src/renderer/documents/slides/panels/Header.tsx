@@ -1,7 +1,6 @@
 import { FileDown, FilePlus2, FolderOpen, Printer, Save, SaveAll, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
@@ -26,10 +25,8 @@ export interface HeaderProps {
 
 export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderProps) {
   const { t } = useTranslation('markup');
-  const { surface, session, pageMoves, pageTrash } = useWorkspace();
+  const { surface, session } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
-  const hasDeletedPage = useStore(pageTrash.deleted, (ids) => ids.length > 0);
-  const hasMovedPage = useStore(pageMoves.moves, (moves) => moves.length > 0);
   const canEdit = useSlides(({ access }) => access === 'editing');
   const percent = Math.round(zoom * 100);
   useOwnBar();
@@ -75,7 +72,7 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
         extra={
           <>
             <UndoButtons
-              canUndo={(canUndo || hasDeletedPage || hasMovedPage) && canEdit}
+              canUndo={canUndo && canEdit}
               canRedo={canRedo && canEdit}
               undo={() => void surface.undo()}
               redo={() => void surface.redo()}

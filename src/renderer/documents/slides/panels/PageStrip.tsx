@@ -10,30 +10,21 @@ import {
   Plus,
   Trash2,
 } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PublicDrawingPageSummary } from '../../../../shared/drawing/drawingDocument.ts';
 import { freeCopyName } from '../../../../shared/records/texts.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import {
-  ActionMenu,
-  addToast,
-  dismissToast,
-  IconButton,
-  type MenuAnchor,
-  type MenuGroup,
-  PointMenu,
-} from '../../../ui/index.ts';
+import { ActionMenu, addToast, IconButton, type MenuAnchor, type MenuGroup, PointMenu } from '../../../ui/index.ts';
 import { contextMenuHandlers, MoreButton } from '../../../ui/rowControls.tsx';
 import { TrashButton } from '../../items/TrashButton.tsx';
 import { givenPageTitle, pageNumberOf, UNNAMED_PAGE } from '../canvas/overlay.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { readDroppedSources } from '../import/sourceFiles.ts';
-import { addPageAfter } from '../session/addPageAfter.ts';
+import { callDrawings } from '../session/drawingCalls.ts';
 import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './PageStrip.module.css';
 import { PageThumbnailTile } from './PageThumbnailTile.tsx';
-import { keyNameOf } from './useShortcuts.ts';
 
 export interface PageStripProps {
   importWays: () => MenuGroup[];
@@ -43,7 +34,7 @@ export interface PageStripProps {
 /** The list of all pages with thumbnails. */
 export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
   const { t } = useTranslation('markup');
-  const { session, pageMoves, pageTrash, surface, commands, whenLoaded } = useWorkspace();
+  const { session } = useWorkspace();
   const { document, isMasterOpen, access } = useSlides((state) => state);
   const [menu, setMenu] = useState<{ pageId: string; anchor: MenuAnchor } | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
@@ -65,23 +56,34 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
     work.catch((error: unknown) => {
       addToast({ type: 'error', title: t('pages.failed'), message: describeSlideError(error) });
     });
-  const order = (pageId: string, to: number) => attempt(pageMoves.move(pageId, to));
+  /** Adds a page and shows it. On the master page, what the user adds next would otherwise appear on every page. */
+  const add = (change: Parameters<typeof session.changePages>[0]) =>
+    attempt(session.changePages(change).then(({ document: changed }) => session.openPage(changed.activePageId)));
+  const order = (pageId: string, to: number) => {
+    const pageIds = pages.map(({ id }) => id).filter((id) => id !== pageId);
+    pageIds.splice(to, 0, pageId);
+    return attempt(session.changePages({ operation: 'reorder-pages', pageIds }));
+  };
 
   async function remove(page: PublicDrawingPageSummary): Promise<void> {
     const index = pages.findIndex(({ id }) => id === page.id);
     const next = activePageId === page.id ? (pages[index + 1] ?? pages[index - 1])?.id : activePageId;
-    await pageTrash.remove(page.id, next ?? activePageId);
-    const toast = addToast({
+    await session.changePages({ operation: 'delete-page', pageId: page.id }, next ?? activePageId);
+    addToast({
       message: t('pages.removed'),
       duration: 10_000,
-      actions: [{ label: t('pages.restore'), onClick: () => void attempt(pageTrash.restore(page.id)) }],
+      actions: [{ label: t('pages.restore'), onClick: () => void attempt(restore(page.id)) }],
     });
-    // The page can also be restored with Ctrl+Z. The notice would then offer it again.
-    const release = session.store.subscribe(({ document: now }) => {
-      if (!now?.pages.some(({ id }) => id === page.id)) return;
-      release();
-      dismissToast(toast);
-    });
+  }
+
+  async function restore(pageId: string): Promise<void> {
+    await session.changePages({ operation: 'restore-page', pageId });
+    await session.openPage(pageId);
+  }
+
+  async function listDeleted() {
+    const { documentSpace, id } = session;
+    return (await callDrawings('drawing-document:list-deleted-pages', { documentSpace, id })).pages;
   }
 
   async function rename(page: PublicDrawingPageSummary, name: string | null): Promise<void> {
@@ -93,22 +95,7 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
     const name = givenPageTitle(page.title);
     const titles = pages.map((other) => other.title);
     const title = name ? freeCopyName(name, titles, (copied) => t('documents.copyOf', { name: copied })) : UNNAMED_PAGE;
-    void attempt(addPageAfter(session, page.id, { operation: 'duplicate-page', pageId: page.id, title }));
-  }
-
-  /** After a click on a page, Ctrl+D means the page, until objects on it are selected. */
-  function onKeyDown(event: KeyboardEvent): void {
-    const isShortcut = (event.ctrlKey || event.metaKey) && keyNameOf(event.nativeEvent).toLowerCase() === 'd';
-    if (!isShortcut || !canEdit || isMasterOpen || renaming) return;
-    event.preventDefault();
-    // While the key is held, each repetition would wait for its page, and go on adding pages after the release.
-    if (event.repeat) return;
-    whenLoaded(() => {
-      const { document: shown } = session.store.getState();
-      const open = shown?.pages.find(({ id }) => id === shown.activePageId);
-      if (surface.selected().length > 0) void commands.duplicate();
-      else if (open) duplicate(open);
-    });
+    void add({ operation: 'duplicate-page', pageId: page.id, title });
   }
 
   function groupsFor(page: PublicDrawingPageSummary): MenuGroup[] {
@@ -151,7 +138,7 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
       aria-label={t('pages.title')}
       onDrop={(event) => canEdit && onDropFiles(readDroppedSources(event))}
     >
-      <ol ref={list} className={styles.pages} onKeyDown={onKeyDown}>
+      <ol ref={list} className={styles.pages}>
         {pages.map((page, index) => {
           const number = pageNumberOf(pages, page.id);
           const isOpen = page.id === activePageId && !isMasterOpen;
@@ -208,12 +195,7 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
       </ol>
       {canEdit && (
         <footer className={styles.footer}>
-          <IconButton
-            icon={Plus}
-            label={t('pages.add')}
-            tipSide="top"
-            onClick={() => void attempt(addPageAfter(session, activePageId, newPage))}
-          />
+          <IconButton icon={Plus} label={t('pages.add')} tipSide="top" onClick={() => void add(newPage)} />
           <ActionMenu groups={importWays}>
             <IconButton icon={FileInput} label={t('pages.import')} tipSide="top" />
           </ActionMenu>
@@ -232,8 +214,8 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
               failed: t('pages.trash.failed'),
             }}
             titleOf={({ title }) => givenPageTitle(title) || t('pages.trash.untitled')}
-            list={pageTrash.list}
-            restore={({ id }) => attempt(pageTrash.restore(id))}
+            list={listDeleted}
+            restore={({ id }) => attempt(restore(id))}
           />
         </footer>
       )}

@@ -12,10 +12,10 @@ vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: String }) }));
 test('leaves the name of a dimension with Escape, so that the next letter is a shortcut again', async () => {
   const selection = { kind: 'measure', count: 1, id: 'wall', opacity: 1, measureName: '' };
   const workspace = {
-    editor: { store: createStore(() => ({ tool: 'select', selection })), focusOpenText: () => false },
+    editor: { store: createStore(() => ({ tool: 'select', selection })) },
     session: { store: createStore(() => ({ access: 'editing' })) },
     commands: {},
-    surface: { selected: () => [] },
+    surface: { selected: () => [], focusOpenText: () => false },
   } as unknown as Workspace;
   const { screen, close } = await openTestScreen(
     <WorkspaceContext value={workspace}>

@@ -47,7 +47,7 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
 /** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
-  const { editor } = useWorkspace();
+  const { surface } = useWorkspace();
   const { tool, selection: selected } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
   // Users who can't edit select objects only to copy them.
@@ -64,7 +64,7 @@ export function PropertyPanel() {
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
         const isDone = ['Enter', 'Escape'].includes(event.key) && isTextField(event.target);
-        if (isDone && editor.focusOpenText()) event.preventDefault();
+        if (isDone && surface.focusOpenText()) event.preventDefault();
         else if (event.key === 'Escape') leaveTextField();
       }}
     >

@@ -36,7 +36,6 @@ import { Notices } from './Notices.tsx';
 import { objectMenu } from './objectMenu.ts';
 import { PageStrip } from './PageStrip.tsx';
 import { PropertyPanel } from './PropertyPanel.tsx';
-import { SaveAsDialog } from './SaveAsDialog.tsx';
 import { ToolRail } from './ToolRail.tsx';
 import { canEdit, useShortcuts } from './useShortcuts.ts';
 import styles from './Workspace.module.css';
@@ -54,7 +53,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   const { t } = useTranslation('markup');
   const stage = useRef<HTMLDivElement>(null);
   const [workspace, setWorkspace] = useState<Workspace | null>(null);
-  const [dialog, setDialog] = useState<'open' | 'save-as' | 'pdf' | 'print' | 'documents' | null>(null);
+  const [dialog, setDialog] = useState<'open' | 'pdf' | 'print' | 'documents' | null>(null);
   const [importing, setImporting] = useState<File[] | null>(null);
   const [decks, setDecks] = useState<File[]>([]);
   const [isBusy, setBusy] = useState(true);
@@ -152,7 +151,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
   /** Handles dropped and pasted files: images are placed on the page, PDFs and presentations become new pages. */
   function take({ insertPictures }: Workspace, files: readonly File[] | Promise<readonly File[]>, place?: XY): void {
     const images = files instanceof Promise ? files.then(importDocuments) : importDocuments(files);
-    if (images instanceof Promise || images.length) void insertPictures(images, place);
+    if (images instanceof Promise || images.length) void insertPictures(images, place && { dropPoint: place });
   }
 
   /** Returns the images that are not a part of the import. */
@@ -176,7 +175,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
               canvas={canvas}
               onNew={() => void createSlides(boardId, canvas).catch(fail)}
               onOpen={() => setDialog('open')}
-              onSaveAs={() => setDialog('save-as')}
+              onSaveAs={() => void saveSlidesAs(session, { boardId, canvas }).catch(fail)}
               onDownload={() => setDialog('pdf')}
               onPrint={() => setDialog('print')}
             />
@@ -219,10 +218,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
           onDrop={(event) => {
             if (!workspace) return;
             event.preventDefault();
-            const files = filesOfDrop(event.nativeEvent);
-            workspace.whenLoaded(() => {
-              if (canEdit(workspace)) take(workspace, files, workspace.surface.canvas.getScenePoint(event.nativeEvent));
-            });
+            const place = workspace.surface.canvas.getScenePoint(event.nativeEvent);
+            if (canEdit(workspace)) take(workspace, filesOfDrop(event.nativeEvent), place);
           }}
         >
           {workspace && <Notices />}
@@ -243,15 +240,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
                 // Slides of another project must not be exported with the name of this one.
                 const ownId = row.boardId && !isHomeProject(row.boardId) ? row.boardId : boardId;
                 openSlides(ownId, id, ownId === boardId ? canvas : null);
-              }}
-            />
-          )}
-          {dialog === 'save-as' && (
-            <SaveAsDialog
-              onClose={() => setDialog(null)}
-              onSave={(name) => {
-                setDialog(null);
-                saveSlidesAs(session, { boardId, canvas, name }).catch(fail);
               }}
             />
           )}

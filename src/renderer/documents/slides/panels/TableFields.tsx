@@ -31,15 +31,7 @@ export function TableFields() {
   const scale = object ? textScaleOf(object) : 1;
   const cell = table && (table.cells[cellIndex(table, cells?.row ?? 0, cells?.column ?? 0)] ?? EMPTY_CELL);
   return (
-    // biome-ignore lint/a11y: the element only observes clicks on the buttons in it
-    <div
-      className={styles.tableFields}
-      // The cell closes when it loses the focus. After a click on a button, the user goes on typing in it. A button that was
-      // pressed with the keyboard keeps the focus; `detail` is then 0.
-      onClick={({ target, detail }) => {
-        if (detail > 0 && target instanceof Element && target.closest('button')) editor.continueCell();
-      }}
-    >
+    <div className={styles.tableFields}>
       <div className={styles.actions}>
         <IconButton
           icon={BetweenHorizontalEnd}
@@ -96,14 +88,7 @@ export function TableFields() {
             color={textColorOf(cell)}
             onChange={(textColor) => changeCells({ textColor })}
           />
-          <TextFields
-            text={textLookOfCell(cell, scale)}
-            onChange={(look) => {
-              changeCells(cellFieldsOf(look, scale));
-              // The list of fonts would keep the focus, and Space would open it again.
-              if (look.fontFamily) editor.continueCell();
-            }}
-          />
+          <TextFields text={textLookOfCell(cell, scale)} onChange={(look) => changeCells(cellFieldsOf(look, scale))} />
         </>
       )}
     </div>

@@ -20,7 +20,7 @@ export function ToolRail() {
 
 function ToolButton({ group, disabled }: { group: ToolGroup; disabled: boolean }) {
   const { t } = useTranslation('markup');
-  const { editor, whenLoaded } = useWorkspace();
+  const { editor } = useWorkspace();
   const tool = useEditor((state) => state.tool);
   const tools: readonly ToolId[] = group.tools;
   const [last, setLast] = useState<ToolId>(group.tools[0]);
@@ -29,8 +29,7 @@ function ToolButton({ group, disabled }: { group: ToolGroup; disabled: boolean }
   const { icon, key } = TOOL_LOOKS[shown];
   const choose = (chosen: ToolId) => {
     setLast(chosen);
-    // Without a page, the editor would fall back to the selection tool, and the next text would be lost.
-    whenLoaded(() => editor.chooseTool(chosen));
+    editor.chooseTool(chosen);
   };
   if (tools.length === 1) {
     return (

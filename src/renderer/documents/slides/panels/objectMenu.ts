@@ -2,24 +2,24 @@ import { readCopiedSystemPicture, readSystemClipboard } from '../../../board/cli
 import { i18n } from '../../../locales/index.ts';
 import type { MenuGroup } from '../../../ui/index.ts';
 import type { Workspace } from '../editor/createWorkspace.ts';
-import { pasteWhenLoaded } from './useShortcuts.ts';
+import { canEdit, pasteOnSlide } from './useShortcuts.ts';
 
 /** The context menu of the canvas. */
 export function objectMenu(workspace: Workspace): MenuGroup[] {
-  const { commands, surface, editor } = workspace;
+  const { commands, editor } = workspace;
   const t = i18n.getFixedT(null, 'markup');
   const { selection } = editor.store.getState();
-  const canEdit = surface.page()?.isReadOnly === false;
-  const isFree = canEdit && selection !== null && !selection.locked;
+  const isEditable = canEdit(workspace);
+  const isFree = isEditable && selection !== null && !selection.locked;
   return [
     {
       entries: [
         isFree && { label: t('object.cut'), shortcut: 'Mod+X', run: commands.cut },
         selection !== null && { label: t('object.copy'), shortcut: 'Mod+C', run: commands.copy },
-        canEdit && {
+        isEditable && {
           label: t('object.paste'),
           shortcut: 'Mod+V',
-          run: () => void readClipboard().then((transfer) => pasteWhenLoaded(workspace, transfer)),
+          run: () => void readClipboard().then((transfer) => pasteOnSlide(workspace, transfer)),
         },
         isFree && { label: t('object.duplicate'), shortcut: 'Mod+D', run: () => void commands.duplicate() },
       ],
@@ -30,7 +30,7 @@ export function objectMenu(workspace: Workspace): MenuGroup[] {
         isFree && { label: t('object.back'), run: () => commands.order('back') },
         isFree && selection.canGroup && { label: t('object.group_action'), shortcut: 'Mod+G', run: commands.group },
         isFree && selection.canUngroup && { label: t('object.ungroup'), run: commands.ungroup },
-        canEdit &&
+        isEditable &&
           selection !== null && {
             label: t(selection.locked ? 'object.unlock' : 'object.lock'),
             run: () => commands.setLocked(!selection.locked),

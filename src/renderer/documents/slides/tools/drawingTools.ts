@@ -2,7 +2,6 @@
 import { type FabricObject, Point, Textbox, type XY } from 'fabric';
 import type { Size } from '../../../../shared/board/model.ts';
 import { createTable, EMPTY_CELL, newTableSize, type TableModel } from '../../../../shared/board/table/tableModel.ts';
-import { clampNumber } from '../../../../shared/records/numbers.ts';
 import { createBubble } from '../objects/bubble.ts';
 import { createStampImage } from '../objects/figureStamps.ts';
 import { constrainedBox, constrainedLine, distance, keepOnPage } from '../objects/geometry.ts';
@@ -22,19 +21,13 @@ import {
   type rectanglePoints,
   type Shape,
 } from '../objects/shapes.ts';
-import { BOLD, type MarkupStyle } from '../objects/style.ts';
+import { BOLD, type MarkupStyle, markScaleOf } from '../objects/style.ts';
 import { createTableObject, withTextSize } from '../objects/table.ts';
 import type { ToolContext, ToolEvent, ToolRun } from './toolContext.ts';
 
 /** In screen pixels. A shorter drag counts as a click. */
 const SMALLEST_DRAG = 5;
 const TABLE_TEXT = 22;
-/** As a part of the page. */
-const MAX_PASTED_SIZE = 0.9;
-/** Smaller letters would be hard to read on paper. */
-const MIN_PASTED_SCALE = 0.5;
-/** On an A4 page. */
-export const MIN_TABLE_TEXT = TABLE_TEXT * MIN_PASTED_SCALE;
 export const TEXT_WIDTH = 420;
 const DEFAULT_BOX = { width: 240, height: 160 };
 
@@ -103,19 +96,15 @@ export function dragTool(
 }
 
 export function shapeTool(context: ToolContext, shape: Shape): ToolRun {
-  return dragTool(
-    context,
-    ({ start, end, isClick }) => {
-      const scale = context.surface.markScale();
-      const size = { width: DEFAULT_BOX.width * scale, height: DEFAULT_BOX.height * scale };
-      return createShape(
-        shape,
-        isClick ? { left: start.x, top: start.y, ...size } : boxBetween(start, end),
-        context.style(),
-      );
-    },
-    { placed: context.awaitText },
-  );
+  return dragTool(context, ({ start, end, isClick }) => {
+    const scale = context.surface.markScale();
+    const size = { width: DEFAULT_BOX.width * scale, height: DEFAULT_BOX.height * scale };
+    return createShape(
+      shape,
+      isClick ? { left: start.x, top: start.y, ...size } : boxBetween(start, end),
+      context.style(),
+    );
+  });
 }
 
 export function lineTool(context: ToolContext, kind: LineKind): ToolRun {
@@ -160,35 +149,26 @@ export function textTool(context: ToolContext): ToolRun {
   );
 }
 
-/**
- * Creates a table from pasted cells, with texts of the usual size. A large table is made smaller to fit into the room. With
- * narrower columns instead, amounts and dates would break in the middle.
- */
-export function createPastedTable(table: TableModel, { room, scale }: { room: Size; scale: number }) {
-  const fontSize = Math.round(TABLE_TEXT * scale);
+/** Creates a table from pasted cells, with texts of the usual size. A large table is made smaller to fit on the page. */
+export function createPastedTable(table: TableModel, page: Size) {
+  const fontSize = Math.round(TABLE_TEXT * markScaleOf(page));
   const cells = table.cells.map((cell) => ({ ...(cell ?? EMPTY_CELL), fontSize }));
-  const [maxWidth, maxHeight] = [room.width * MAX_PASTED_SIZE, room.height * MAX_PASTED_SIZE];
   const width = (newTableSize(table).width * fontSize) / EMPTY_CELL.fontSize;
-  const object = createTableObject({ ...table, cells }, { width: Math.min(width, maxWidth / MIN_PASTED_SCALE) });
-  const fitting = Math.min(maxWidth / object.width, maxHeight / object.height);
-  object.scale(clampNumber(fitting, MIN_PASTED_SCALE, 1));
+  const object = createTableObject({ ...table, cells }, { width });
+  object.scale(Math.min(1, page.width / object.width, page.height / object.height));
   return object;
 }
 
 export function tableTool(context: ToolContext): ToolRun {
-  return dragTool(
-    context,
-    ({ start, end, isClick }) => {
-      const box = boxBetween(start, end);
-      const table = createTableObject(
-        withTextSize(createTable(3, 3), TABLE_TEXT * context.surface.markScale()),
-        isClick ? {} : { width: box.width, height: box.height },
-      );
-      table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
-      return table;
-    },
-    { placed: context.awaitText },
-  );
+  return dragTool(context, ({ start, end, isClick }) => {
+    const box = boxBetween(start, end);
+    const table = createTableObject(
+      withTextSize(createTable(3, 3), TABLE_TEXT * context.surface.markScale()),
+      isClick ? {} : { width: box.width, height: box.height },
+    );
+    table.set({ originX: 'left', originY: 'top', left: box.left, top: box.top });
+    return table;
+  });
 }
 
 /** The drag starts at the place that the bubble points to, and ends where the text should be. */
@@ -225,14 +205,13 @@ export function cloudTool(context: ToolContext): ToolRun {
 
 /** The tool stays selected, because reviewers often place many pins in a row. */
 export function pinTool(context: ToolContext): ToolRun {
-  const { surface, style, author, awaitText } = context;
+  const { surface, style, author } = context;
   return {
     up({ point }) {
       const review = newReviewMark(nextNumber(context), author());
       const pin = createPin(point, review, style().color, surface.markScale());
       surface.add(pin);
       surface.commit();
-      awaitText(pin);
     },
   };
 }

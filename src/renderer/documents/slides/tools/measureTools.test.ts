@@ -86,11 +86,9 @@ test('shows the counted items and their number while the user is counting', () =
   expect(texts).toEqual(['1', '2', '3', '3']);
 });
 
-test('undo removes the last point, and counted items are kept when another tool is selected', () => {
+test('keeps counted items when another tool is selected', () => {
   const { add, tool } = startCount(1);
   for (const x of [0, 100, 200]) tool.up?.({ point: { x, y: 0 }, shift: false, alt: false });
-  expect(tool.undo?.()).toBe(true);
   tool.leave?.();
-  expect(add.mock.calls[0]?.[0].sornMeasure.points).toHaveLength(2);
-  expect(tool.undo?.()).toBe(false);
+  expect(add.mock.calls[0]?.[0].sornMeasure.points).toHaveLength(3);
 });

@@ -20,7 +20,7 @@ interface PointsRule {
    * because dozens of counted items would otherwise be lost.
    */
   drawItems?: (points: XY[]) => FabricObject | null;
-  /** Returns false if the drawing can't be finished like this. The user can then remove its last points. */
+  /** Returns false if the drawing can't be finished like this. */
   canFinish?: (points: readonly XY[]) => boolean;
   done: (points: XY[]) => void;
 }
@@ -108,13 +108,6 @@ function pointsTool(
       pressed = null;
       preview(null);
       return wasDrawing;
-    },
-    canUndo: () => points.length > 0,
-    undo() {
-      if (points.length === 0) return false;
-      points.pop();
-      showPoints();
-      return true;
     },
     ...(drawItems && { leave: finish }),
   };

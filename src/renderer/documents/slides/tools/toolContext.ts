@@ -23,10 +23,6 @@ export interface ToolRun {
   finish?(): void;
   /** Returns false if there was nothing to cancel. */
   cancel?(): boolean;
-  /** Removes the last point of an unfinished drawing. Returns false if there is none. */
-  undo?(): boolean;
-  /** Returns whether there is a point to remove. */
-  canUndo?(): boolean;
   /**
    * Called instead of `cancel` if the user presses Escape or selects another tool, and before the page is saved and
    * closed. Returns false if there was nothing to keep.
@@ -47,8 +43,6 @@ export interface ToolContext {
   preview: (object: FabricObject | null) => void;
   /** Starts editing the text of an object. */
   edit: (object: FabricObject) => void;
-  /** Starts editing the text of a new object with the first typed letter. */
-  awaitText: (object: FabricObject) => void;
   /** Asks for the real length of the line, to set the scale. */
   calibrate: (line: PlanLine) => void;
   chooseTool: (tool: ToolId) => void;
