@@ -1,9 +1,10 @@
 /** The handles of objects, and which changes each kind of object allows. */
-import { Control, type FabricObject, Group, InteractiveFabricObject, IText, Point, Textbox } from 'fabric';
+import { Control, FabricImage, type FabricObject, Group, InteractiveFabricObject, IText, Point, Textbox } from 'fabric';
 import { changedBubble } from '../objects/bubble.ts';
 import { isLineObject, lineControls, lineKindOf } from '../objects/lines.ts';
-import { CLICK_REACH } from './hitTest.ts';
 
+/** In screen pixels. */
+export const CLICK_REACH = 6;
 const ACCENT = '#4f7fe8';
 const HOLLOW_TOOLS = /^(?:pen|review-cloud|review-callout|speech-bubble|measure-)/;
 
@@ -35,8 +36,8 @@ export function applyControls(object: FabricObject): void {
     object.controls = { start, end, ...(lineKindOf(object) === 'arc' && { control }) } as Record<string, Control>;
     object.hasBorders = false;
   }
-  // The handles at the sides would distort figures and letters. Only those of a text box change its width instead.
-  if (object.stampType || object.sornTable || object instanceof IText) {
+  // The handles at the sides would distort plans and letters. Only those of a text box change its width instead.
+  if (object instanceof FabricImage || object.sornTable || object instanceof IText) {
     const changesWidth = object instanceof Textbox;
     object.setControlsVisibility({ ml: changesWidth, mr: changesWidth, mt: false, mb: false });
   }

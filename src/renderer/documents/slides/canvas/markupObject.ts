@@ -6,7 +6,7 @@ import type { FigureFacing, FigureOcclusion } from '../../../../shared/drawing/f
 import type { DrawingMeasureUnit } from '../../../../shared/drawing/pageView.ts';
 import type { DrawingReviewItem } from '../../../../shared/drawing/reviewSummary.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
-import type { PlanScale } from './planScale.ts';
+import type { PlanScale } from './plans.ts';
 
 export type ReviewStatus = DrawingReviewItem['status'];
 
@@ -33,11 +33,6 @@ export interface MeasureMark {
    */
   mmPerPx?: number | null;
   unit?: DrawingMeasureUnit;
-  /**
-   * The id of the image on which it was drawn, or null if there was none. The measure moves with this plan, and gets a new
-   * value if the user sets the scale of the plan again. Missing in earlier versions of the program.
-   */
-  planId?: string | null;
 }
 
 export interface MarkupFields {
@@ -59,7 +54,7 @@ export interface MarkupFields {
   /** The user's color for the mark. The status of a review can temporarily replace it. */
   sornMarkColor?: string;
   sornMarkScale?: number;
-  /** The id of the shape into which the text was typed. */
+  /** The id of the shape to which a text or another part belongs. */
   sornLabelOf?: string | undefined;
   sornReviewCloud?: { width: number; height: number; scale: number };
   sornMeasure?: MeasureMark | undefined;
@@ -67,8 +62,6 @@ export interface MarkupFields {
   sornTableUnsupported?: boolean;
   sornDrawingMediaId?: string;
   sornPlanScale?: PlanScale | undefined;
-  /** The id of the image on which a mark is, or null if there is none. See `linkMarks`. */
-  sornPlanId?: string | null | undefined;
   /** The outline of an image. See `clipPathOf`. */
   sornImageMask?: string;
   /** A person or vehicle. Its picture is drawn from these three fields. */
@@ -110,7 +103,6 @@ const STORED_FIELDS: readonly (keyof MarkupFields)[] = [
   'sornTableUnsupported',
   'sornDrawingMediaId',
   'sornPlanScale',
-  'sornPlanId',
   'sornImageMask',
   'stampType',
   'sornStampFacing',

@@ -1,16 +1,5 @@
 // @vitest-environment jsdom
-import {
-  FabricImage,
-  type FabricObject,
-  FabricText,
-  type Group,
-  type IText,
-  Path,
-  Point,
-  Rect,
-  Textbox,
-  type XY,
-} from 'fabric';
+import { FabricImage, type FabricObject, FabricText, type Group, type IText, Path, Point, Rect, Textbox } from 'fabric';
 import { expect, test, vi } from 'vitest';
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { LooseRecord } from '../../../../shared/records/looseValues.ts';
@@ -20,7 +9,7 @@ import { createLineObject } from '../objects/lines.ts';
 import { createLegend, createMeasure } from '../objects/measures.ts';
 import type { MeasureMark } from './markupObject.ts';
 import { type CanvasPage, createSlideCanvas } from './slideCanvas.ts';
-import { type MediaAddress, storedObject } from './storedObjects.ts';
+import type { MediaAddress } from './storedObjects.ts';
 
 const WORDS = { legend: 'Legend', pieces: (count: number) => `${count} pieces` };
 
@@ -85,24 +74,6 @@ test('selects marks with a frame that starts on the plan, without the plan and t
   };
   expect(drag(50, 450)).toEqual(['mark', 'far mark']);
   expect(drag(50, 50)).toEqual(['room']);
-});
-
-test.each([
-  ['region', ['plan', 'room', 'new', 'area', 'length', 'sofa']],
-  ['measure-area', ['plan', 'room', 'area', 'new', 'length', 'sofa']],
-])('adds a %s above the plan, but below the dimensions and a sofa that was added later', async (sornTool, expected) => {
-  const surface = createSurface();
-  await surface.show({ ...pageOf({}), own: [] });
-  const imageOf = (id: string, size: number) => {
-    const image = new FabricImage(new Image(), { id, left: 300, top: 300, width: size, height: size });
-    return image.set({ sornDrawingMediaId: id });
-  };
-  const room = (id: string, tool: string) =>
-    new Rect({ id, left: 300, top: 300, width: 200, height: 200, sornTool: tool });
-  surface.add(imageOf('plan', 600), room('room', 'region'), room('area', 'measure-area'));
-  surface.add(room('length', 'measure-length'), imageOf('sofa', 100));
-  surface.addArea(room('new', sornTool));
-  expect(surface.ownObjects().map(({ id }) => id)).toEqual(expected);
 });
 
 test('adds an area that surrounds two plans above both', async () => {
@@ -197,16 +168,6 @@ test('changes the style of a speech bubble, and keeps it when the text changes',
   expect(changed && selectionRecordOf([changed])?.text).toMatchObject({ bold: true, align: 'center' });
 });
 
-test('changes the color and opacity of an imported line together with its arrowhead', () => {
-  const surface = createSurface();
-  const line = new Rect({ id: 'line', stroke: '#E5484D' });
-  const arrowhead = new Rect({ sornLabelOf: 'line', fill: '#E5484D' });
-  surface.add(line, arrowhead);
-  changeLook(surface, [line], { color: '#E3B341', opacity: 0.5 });
-  expect(line).toMatchObject({ stroke: '#E3B341', opacity: 0.5 });
-  expect(arrowhead).toMatchObject({ fill: '#E3B341', opacity: 0.5 });
-});
-
 test('keeps lines, arrows and bubbles in place when the color of several selected objects changes', async () => {
   const surface = createSurface();
   await surface.show({ ...pageOf({ id: 'page' }), own: [] });
@@ -296,26 +257,6 @@ test('draws objects outside of the visible area in thumbnails', async () => {
   const drawn = vi.spyOn(wall, 'drawObject');
   surface.preview(200);
   expect(drawn).toHaveBeenCalled();
-});
-
-test('corrects the dimensions of an earlier version although another image of the page is missing', async () => {
-  const [plan, missing] = ['a', 'b'].map((letter) => `media_${letter.repeat(32)}`) as [string, string];
-  const surface = createSurface(async (id) => (id === plan ? 'data:,' : null));
-  const measure = { mmPerPx: 10, unit: 'mm', calibratedAt: '2026-01-01T00:00:00.000Z' } as const;
-  const points = [100, 400].map((x) => ({ x, y: 100 })) as [XY, XY];
-  const length = createMeasure({ kind: 'length', points, name: '', color: '#000000', measure, scale: 1 }, WORDS);
-  const { mmPerPx: _scale, planId: _plan, ...earlier } = length.sornMeasure as MeasureMark;
-  const image = (id: string) => ({ type: DRAWING_IMAGE_TYPE, id, sornDrawingMediaId: id, width: 800, height: 400 });
-  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: HTMLImageElement) {
-    queueMicrotask(() => this.onload?.(new Event('load')));
-  });
-  vi.spyOn(console, 'warn').mockReturnValue();
-  const own = [image(plan), image(missing), { ...storedObject(length.toObject()), sornMeasure: earlier }];
-  await surface.show({ ...pageOf({ id: 'page' }), measure, own });
-  for (const object of surface.ownObjects()) surface.redrawMeasure(object, { color: '#2F8F57' });
-  surface.setMeasure({ ...measure, mmPerPx: 20, calibratedAt: '2026-02-02T00:00:00.000Z' }, points);
-  expect(JSON.stringify(surface.storedObjects())).toContain('"6,000 mm"');
-  vi.restoreAllMocks();
 });
 
 test('undo restores the background of the page before it changes objects', async () => {
@@ -426,48 +367,6 @@ test.each([
   surface.canvas.fire('object:rotating', { target: photo, e: { shiftKey } } as never);
   expect(photo.angle).toBe(angle);
   expect(photo.getCenterPoint()).toMatchObject({ x: expect.closeTo(center.x), y: expect.closeTo(center.y) });
-});
-
-test('keeps an arrowhead at the end of its line and a text readable when their shape is resized and rotated', () => {
-  const surface = createSurface();
-  const line = new Rect({ id: 'line', width: 100, height: 10 });
-  const head = new Rect({ sornLabelOf: 'line', width: 10, height: 10 });
-  const text = new Textbox('Oak', { sornLabelOf: 'line', width: 40 });
-  surface.add(line, head, text);
-  for (const object of [line, head, text]) object.setPositionByOrigin(new Point(200, 200), 'center', 'center');
-  head.setPositionByOrigin(new Point(250, 200), 'center', 'center');
-  surface.commit();
-  surface.select([line]);
-  line.set({ scaleX: 2 });
-  line.rotate(90);
-  line.setPositionByOrigin(new Point(200, 200), 'center', 'center');
-  surface.canvas.fire('object:rotating', { target: line, e: {} } as never);
-  const { x, y } = head.getCenterPoint();
-  expect([x, y, head.angle]).toEqual([200, 300, 90].map((value) => expect.closeTo(value)));
-  expect([text.scaleX, text.scaleY, text.angle]).toEqual([1, 1, 90].map((value) => expect.closeTo(value)));
-});
-
-test.each([
-  ['longer', { scaleX: 2 }, { x: 200, y: 100 }],
-  ['steeper', { scaleY: 2 }, { x: 100, y: 200 }],
-])('does not stretch an arrowhead when its line becomes %s', (_case, scale, end) => {
-  const surface = createSurface();
-  const line = new Path('M 0 0 L 100 100', { id: 'line', stroke: '#E5484D', strokeWidth: 2 });
-  const head = new Path('M 100 100 L 100 90 L 90 100 Z', { sornLabelOf: 'line', fill: '#E5484D', strokeWidth: 0 });
-  surface.add(line, head);
-  surface.commit();
-  surface.select([line]);
-  line.set(scale);
-  line.setPositionByOrigin(new Point(end.x / 2, end.y / 2), 'center', 'center');
-  surface.canvas.fire('object:scaling', { target: line } as never);
-  const [tip, ...wings] = head.path.map(([, x = 0, y = 0]) =>
-    new Point(Number(x), Number(y)).subtract(head.pathOffset).transform(head.calcTransformMatrix()),
-  );
-  expect(tip).toMatchObject({ x: expect.closeTo(end.x), y: expect.closeTo(end.y) });
-  expect(wings.slice(0, 2).map((wing) => tip?.distanceFrom(wing))).toEqual([expect.closeTo(10), expect.closeTo(10)]);
-  // It points in the direction of the line.
-  const back = wings[0]?.midPointFrom(wings[1] as Point);
-  expect((end.x - (back?.x ?? 0)) / (end.y - (back?.y ?? 0))).toBeCloseTo(end.x / end.y);
 });
 
 test('saves the page again after an empty text, which may have been saved while it was open', async () => {

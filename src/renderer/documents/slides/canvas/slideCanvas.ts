@@ -2,11 +2,11 @@
  * The canvas of one page: its objects, selection, undo history and zoom. It does not know the document. The caller
  * passes in a page, is notified of every change, and saves it.
  */
-import { ActiveSelection, Canvas, type FabricObject, IText } from 'fabric';
+import { ActiveSelection, Canvas, type FabricObject, IText, type XY } from 'fabric';
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
-import { boxOf, coveredShare, keepOnPage } from '../objects/geometry.ts';
+import { keepOnPage } from '../objects/geometry.ts';
 import {
   createLegend,
   isDimension,
@@ -15,39 +15,25 @@ import {
   keepScale,
   legendTitleOf,
   type MeasureChange,
-  type MeasureLook,
   measurePointsOnCanvas,
   redrawnMeasure,
-  scaleOfMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
-import { createArrivedPictures, isOutlineOfPicture } from './arrivedPictures.ts';
+import { createArrivedPictures } from './arrivedPictures.ts';
 import { createPaper } from './background.ts';
-import { applyControls, isLocked, setControlLook } from './controls.ts';
+import { applyControls, CLICK_REACH, isLocked, setControlLook } from './controls.ts';
 import { createHistory, type History } from './history.ts';
-import { CLICK_REACH } from './hitTest.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
-import { linkMarks } from './planMarks.ts';
 import {
-  hasScaleOfOther,
+  createCarriedObjects,
   imagesIn,
-  isClose,
-  isPlanOfMeasureGone,
-  type Measured,
-  measureOfPlan,
-  measureOn,
-  objectsBelow,
   type PlanLine,
-  planAt,
-  planOf,
-  planOfMeasure,
-  planUnder,
-  rememberPlan,
-  takeOtherPlan,
-  withoutDeletedPlan,
-} from './planScale.ts';
-import { createShapeLabels } from './shapeLabels.ts';
+  planBelow,
+  scaleAfter,
+  scaleAt,
+  setPlanScale,
+} from './plans.ts';
 import { attachSnapping } from './snapping.ts';
 import { createStoredObjects, type MediaAddress, storedObject } from './storedObjects.ts';
 import { attachUnderlays, isUnderlay } from './underlays.ts';
@@ -122,7 +108,6 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   let hasTyped = false;
   const pageSize = () => page ?? { width: 1, height: 1 };
   canvas.setTargetFindTolerance(CLICK_REACH);
-  attachSnapping(canvas, pageSize);
   attachUnderlays(canvas, pageSize);
 
   const ownObjects = () =>
@@ -130,7 +115,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       .getObjects()
       .filter((object) => !object.sornMasterObject && !object.sornDraft && object.sornRole !== 'background');
 
-  const labels = createShapeLabels(canvas, ownObjects);
+  const carried = createCarriedObjects(canvas, ownObjects);
+  canvas.on('before:transform', carried.take);
+  attachSnapping(canvas, pageSize, carried.has);
+  for (const change of ['object:moving', 'object:scaling', 'object:rotating'] as const) {
+    canvas.on(change, carried.follow);
+  }
 
   /** Returns the objects in the form in which they are stored. */
   function storedObjects(): LooseRecord[] {
@@ -164,10 +154,11 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.add(createPaper(next, next.background), ...own, ...master);
     for (const object of [...own, ...master]) applyAccess(object);
     for (const object of own) keepScale(object, next.measure);
-    // Earlier versions of the program did not store on which image the marks are.
-    linkMarks(own);
-    if (!own.some(isOutlineOfPicture)) linkEarlierObjects();
-    labels.remember();
+    // Earlier versions of the program only stored the scale of the page.
+    const [plan, ...otherImages] = imagesIn(own);
+    if (plan && otherImages.length === 0 && !plan.sornPlanScale && isUnderlay(plan, next))
+      setPlanScale(plan, next.measure);
+    attachLabels();
     const state = stateOf();
     shownObjects = state.objects;
     const earlier = histories.get(next.historyKey ?? '');
@@ -177,6 +168,15 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     view.showPage(next, next.viewKey);
     ports.onSelection();
     canvas.requestRenderAll();
+  }
+
+  /** A click on the text of a shape selects the shape, and a double click opens the text. */
+  function attachLabels(): void {
+    const own = ownObjects();
+    const ids = new Set(own.map(({ id }) => id));
+    for (const object of own) {
+      if (object.sornLabelOf) object.evented = !ids.has(object.sornLabelOf) || object === canvas.getActiveObject();
+    }
   }
 
   function applyAccess(object: FabricObject): void {
@@ -205,17 +205,10 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   function commit(key?: string): void {
     if (isSwapping) return;
     changeCount += 1;
-    const resized = labels.follow();
-    linkMarks(ownObjects(), canvas.getActiveObjects());
-    followPlan();
-    for (const [measure, growth] of resized) {
-      // Their texts keep their size.
-      measure.set({ sornMarkScale: (measure.sornMarkScale ?? markScaleOf(pageSize())) / growth });
-      redrawMeasure(measure);
-    }
+    attachLabels();
     refreshLegend();
+    if (page) page = { ...page, measure: scaleAfter(ownObjects(), page.measure, history.current().objects) };
     if (history.record(stateOf(), key)) ports.onChange();
-    labels.remember();
     ports.onSelection();
     canvas.requestRenderAll();
   }
@@ -257,18 +250,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const master = canvas.getObjects().filter(({ sornMasterObject }) => sornMasterObject);
     canvas.remove(...ownObjects(), ...master);
     canvas.add(...objects.filter((object) => object !== undefined), ...master);
-    labels.remember();
+    attachLabels();
     ports.onChange();
     // Without its selection, the color that the user chooses next would change the background of the page.
     if (canvas.getActiveObjects().length === 0) select(ownObjects().filter(({ id }) => selectedIds.has(id)));
     else ports.onSelection();
     canvas.requestRenderAll();
-  }
-
-  /** Call it if objects are now stored differently, although the user has not changed them. */
-  function rewriteObjects(texts: ReadonlyMap<string, string>): void {
-    history.rewrite(texts);
-    shownObjects = shownObjects.map((json) => texts.get(json) ?? json);
   }
 
   function showBackground(background: DrawingBackground): void {
@@ -286,34 +273,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       object.id ??= newObjectId();
       applyAccess(object);
     }
-    // The scale follows only one image. A copy of the plan can be resized without changing it, and is then a plan with
-    // another scale.
-    for (const image of imagesIn(objects)) {
-      const { sornPlanScale } = image;
-      if (!sornPlanScale || !planOf(ownObjects(), sornPlanScale)) continue;
-      image.set({ sornPlanScale: { ...sornPlanScale, calibratedAt: new Date().toISOString() } });
-    }
     const master = canvas.getObjects().findIndex(({ sornMasterObject }) => sornMasterObject);
     canvas.insertAt(master < 0 ? canvas.size() : master, ...objects);
     canvas.requestRenderAll();
   }
 
-  /**
-   * Adds a tinted area above the plan, but below all texts and marks, even if a photo was added after them. Measured areas
-   * are above the others, which would cover their labels.
-   */
+  /** Adds a tinted area above the plan, but below all texts and marks. */
   function addArea(area: FabricObject): void {
     add(area);
-    const box = boxOf(area);
-    const shareOn = (image: FabricObject) => coveredShare(box, boxOf(image));
-    // Without a plan below most of it, the area surrounds smaller images, which would hide it.
-    const leastShare = imagesIn(ownObjects()).some((image) => shareOn(image) > 0.5) ? 0.5 : 0;
-    const hidesArea = (image: FabricObject) => shareOn(image) > leastShare;
-    const lower = (object: FabricObject) =>
-      object.sornRole === 'background' ||
-      object.sornTool === 'region' ||
-      (object.sornTool === 'measure-area' && area.sornTool === 'measure-area') ||
-      imagesIn([object]).some(hidesArea);
+    const lower = ({ sornRole, sornDrawingMediaId, sornTool }: FabricObject) =>
+      sornRole === 'background' ||
+      sornDrawingMediaId !== undefined ||
+      sornTool === 'region' ||
+      sornTool === 'measure-area';
     const others = canvas.getObjects().filter((object) => object !== area && !object.sornMasterObject);
     canvas.moveObjectTo(area, others.findLastIndex(lower) + 1);
   }
@@ -323,8 +295,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const wasActive = canvas.getActiveObject() === old;
     const index = canvas.getObjects().indexOf(old);
     if (index < 0) return;
-    const { id, sornLocked, sornPlanId, visible, opacity } = old;
-    next.set({ id, sornLocked, sornPlanId, visible, opacity });
+    const { id, sornLocked, visible, opacity } = old;
+    next.set({ id, sornLocked, visible, opacity });
     canvas.remove(old);
     canvas.insertAt(index, next);
     applyAccess(next);
@@ -332,97 +304,18 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /**
-   * Changes the scale of the plan on which the user has drawn `line`, or close beside it, or that of the page if there is none.
-   * Only the measures on this plan get new values, and those that have no scale yet.
-   */
-  function setMeasure(measure: DrawingPageMeasure, line?: PlanLine): void {
+  /** Changes the scale of the plan below the line, or of the page, and of the measures there. */
+  function setMeasure(measure: DrawingPageMeasure, line: PlanLine): void {
     if (!page) return;
-    const earlier = page.measure.mmPerPx ?? 0;
     page = { ...page, measure };
     canvas.discardActiveObject();
-    const changedPlan = line && (planUnder(canvas, ownObjects(), line) ?? planAt(ownObjects(), line));
-    const unscaled = imagesIn(ownObjects()).filter(({ sornPlanScale }) => !sornPlanScale);
-    const changedPlans = changedPlan && rememberPlan(ownObjects(), measure, changedPlan, line);
+    const plan = planBelow(ownObjects(), line);
+    if (plan) setPlanScale(plan, measure);
     for (const object of ownObjects().filter(isDimension)) {
-      const points = measurePointsOnCanvas(object, 1) ?? [];
-      const measuredPlan = planOfMeasure(ownObjects(), object);
-      // Until now, a detail and its copies were measured with the scale of the plan below or beside them.
-      const detail = measuredPlan && planAt(ownObjects(), points);
-      const isOnDetail =
-        detail && unscaled.includes(detail) && changedPlans?.includes(detail) && object.isInFrontOf(detail);
-      const own = isOnDetail ? detail : measuredPlan;
-      const { mmPerPx } = scaleOfMeasure(object);
-      const isUnscaled = mmPerPx === null;
-      const isGone = isPlanOfMeasureGone(ownObjects(), object);
-      // Beside a deleted plan, only a new one replaces it, not its neighbor.
-      const isReplaced = own && (unscaled.includes(own) || objectsBelow([own], points).length > 0);
-      const isOfPage = own ? !own.sornPlanScale : !object.sornMeasure?.planId || isGone;
-      const isChanged = changedPlans
-        ? own && changedPlans.includes(own) && (!isGone || isReplaced)
-        : isOfPage && isClose(mmPerPx ?? 0, earlier);
-      if (!isUnscaled && !isChanged) continue;
-      const plan = own ?? (isUnscaled ? planAt(ownObjects(), points) : undefined);
-      const kind = object.sornMeasure?.kind ?? 'length';
-      const scale = measureOn(plan, ownObjects(), measure, { kind, points });
-      if (scale.mmPerPx) redrawMeasure(object, { measure: scale, planId: plan?.id ?? null });
+      const points = measurePointsOnCanvas(object, 2);
+      if (points && planBelow(ownObjects(), points) === plan) redrawMeasure(object, { measure });
     }
     commit();
-  }
-
-  function followPlan(): void {
-    if (!page || page.isMaster) return;
-    page = { ...page, measure: measureOfPlan(ownObjects(), page.measure) };
-    if (!planOf(ownObjects(), page.measure)) {
-      const measure = withoutDeletedPlan(page.measure, history.current().objects, () => stateOf().objects);
-      page = { ...page, measure };
-      linkOtherPlan();
-    }
-  }
-
-  /**
-   * Earlier versions of the program did not store on which image the scale was set, and on which plan the measures are. Call it
-   * when all images have loaded.
-   */
-  function linkEarlierObjects(): void {
-    if (!page) return;
-    const objects = ownObjects();
-    const images = imagesIn(objects);
-    const [plan] = images;
-    if (plan && images.length === 1 && !plan.sornPlanScale && isUnderlay(plan, page)) {
-      rememberPlan(objects, page.measure, plan);
-    }
-    // Everything on the page had the same scale, also dimensions far from the plan.
-    const onlyPlan = images.length === 1 && plan?.sornPlanScale ? plan : undefined;
-    for (const object of objects) {
-      const { sornMeasure } = object;
-      const points = measurePointsOnCanvas(object, 1);
-      if (!sornMeasure || !points || sornMeasure.planId !== undefined) continue;
-      object.sornMeasure = { ...sornMeasure, planId: (planAt(objects, points) ?? onlyPlan)?.id ?? null };
-    }
-  }
-
-  /** Returns the plan and the scale for a new measure. */
-  function scaleAt(measured: Measured): Pick<MeasureLook, 'measure' | 'planId'> | null {
-    if (!page) return null;
-    const objects = ownObjects();
-    const plan = planAt(objects, measured.points);
-    return { measure: measureOn(plan, objects, page.measure, measured), planId: plan?.id ?? null };
-  }
-
-  /** Returns the message to show if the user may expect another value for a new length or area. */
-  function scaleProblemAt(measured: Measured): 'scale.otherPlan' | 'scale.ofOtherPlan' | null {
-    if (!scaleAt(measured)?.measure.mmPerPx) return page?.measure.mmPerPx ? 'scale.otherPlan' : null;
-    return hasScaleOfOther(ownObjects(), measured.points) ? 'scale.ofOtherPlan' : null;
-  }
-
-  /** Returns whether the page has taken over the scale of a plan. */
-  function linkOtherPlan(): boolean {
-    if (!page || page.isMaster) return false;
-    const measure = takeOtherPlan(ownObjects(), page.measure);
-    const isLinked = measure !== page.measure;
-    page = { ...page, measure };
-    return isLinked;
   }
 
   /**
@@ -543,14 +436,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       mediaAddress: ports.mediaAddress,
       applyAccess,
       onReplaced(texts) {
-        rewriteObjects(texts);
-        if (!ownObjects().some(isOutlineOfPicture)) {
-          const before = stateOf().objects;
-          linkEarlierObjects();
-          const after = stateOf().objects;
-          rewriteObjects(new Map(before.map((json, index) => [json, after[index] ?? json])));
-        }
-        labels.remember();
+        history.rewrite(texts);
+        shownObjects = shownObjects.map((json) => texts.get(json) ?? json);
       },
     }),
     commit,
@@ -563,10 +450,19 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     withoutMultipleSelection,
     setMeasure,
     redrawMeasure,
-    scaleAt,
-    scaleProblemAt,
+    /** Returns the scale for a new measure with these points. */
+    scaleAt: (points: readonly XY[]) => page && scaleAt(ownObjects(), page.measure, points),
     /** Call it after an object was locked or unlocked. */
     refresh: applyAccess,
+    /** Moves the selected objects, with everything that belongs to them. */
+    nudge(x: number, y: number): void {
+      const active = canvas.getActiveObject();
+      if (!active || active.lockMovementX) return;
+      carried.take();
+      active.set({ left: active.left + x, top: active.top + y });
+      active.setCoords();
+      carried.follow();
+    },
     ownObjects,
     storedObjects,
     /** Returns the stored form of the objects that the page had when it was shown. */

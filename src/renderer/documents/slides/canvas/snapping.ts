@@ -3,7 +3,6 @@
  * objects rotate in steps.
  */
 import type { Canvas, FabricObject, TBBox, TMat2D } from 'fabric';
-import { movesWith, shapesAmong } from './shapeLabels.ts';
 
 export interface SnapGuide {
   axis: 'x' | 'y';
@@ -13,6 +12,7 @@ export interface SnapGuide {
 }
 
 const REACH_PX = 6;
+const SMALLEST_DRAG_PX = 4;
 /** In degrees, as in the image editor. */
 const ROTATION_STEP = 15;
 const GUIDE_COLOR = '#e5484d';
@@ -25,26 +25,33 @@ interface Candidate {
   to: number;
 }
 
-export function attachSnapping(canvas: Canvas, page: () => { width: number; height: number }): void {
+/** `isCarried` returns true for objects that move together with the selected ones. */
+export function attachSnapping(
+  canvas: Canvas,
+  page: () => { width: number; height: number },
+  isCarried: (object: FabricObject) => boolean,
+): void {
   let candidates: { x: Candidate[]; y: Candidate[] } | null = null;
   let guides: SnapGuide[] = [];
 
   canvas.on('before:transform', ({ transform }) => {
     candidates = null;
     const moving = new Set<FabricObject>([transform.target, ...canvas.getActiveObjects()]);
-    const shapeOf = shapesAmong([...moving]);
     const others = canvas
       .getObjects()
-      .filter((object) => !moving.has(object) && object.visible && !object.sornDraft)
-      .filter((object) => !movesWith(object, moving) && !shapeOf(object));
+      .filter((object) => !moving.has(object) && !isCarried(object) && object.visible && !object.sornDraft);
     if (others.length > MOST_TARGETS) return;
     const { width, height } = page();
     const boxes = [{ left: 0, top: 0, width, height }, ...others.map((object) => object.getBoundingRect())];
     candidates = { x: boxes.flatMap((box) => edges(box, 'x')), y: boxes.flatMap((box) => edges(box, 'y')) };
   });
 
-  canvas.on('object:moving', ({ target, e }) => {
+  canvas.on('object:moving', ({ target, e, transform: { original } }) => {
     guides = [];
+    // The mouse often moves a little during a click.
+    const distance = Math.hypot(target.left - original.left, target.top - original.top);
+    if (distance * canvas.getZoom() < SMALLEST_DRAG_PX)
+      return void target.set({ left: original.left, top: original.top });
     if (!candidates || e.ctrlKey || e.metaKey) return;
     target.setCoords();
     const box = target.getBoundingRect();

@@ -6,7 +6,7 @@ import { type FabricObject, IText, PencilBrush, type TPointerEventInfo } from 'f
 import { createStore } from 'zustand';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
-import type { PlanLine } from '../canvas/planScale.ts';
+import type { PlanLine } from '../canvas/plans.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { MeasureTexts } from '../objects/measures.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';

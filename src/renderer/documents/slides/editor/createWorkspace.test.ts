@@ -292,18 +292,15 @@ test('locks a shape together with its text', async () => {
   expect(locks()).toEqual([false, false]);
 });
 
-test.each([
-  ['together with its text', false, []],
-  ['without its locked text', true, ['label']],
-])('erases a shape %s', async (_case, sornLocked, remaining) => {
+test('erases a shape together with its text', async () => {
   const { surface, editor } = await openPage([]);
   const shape = new Rect({ id: 'sofa', left: 300, top: 200, width: 200, height: 100 });
-  surface.add(shape, new IText('Sofa', { id: 'label', sornLabelOf: 'sofa', sornLocked, left: 300, top: 200 }));
+  surface.add(shape, new IText('Sofa', { id: 'label', sornLabelOf: 'sofa', left: 300, top: 200 }));
   surface.view.set({ zoom: 1, panX: 0, panY: 0 });
   editor.chooseTool('eraser');
   const { left, top } = shape.getBoundingRect();
   surface.canvas.fire('mouse:down', { e: new MouseEvent('click'), scenePoint: { x: left, y: top } } as never);
-  expect(surface.ownObjects().map(({ id }) => id)).toEqual(remaining);
+  expect(surface.ownObjects()).toEqual([]);
 });
 
 test('continues counting after Ctrl+S, and keeps the counted items after Escape and when the user leaves', async () => {

@@ -191,15 +191,9 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
       commit();
     },
     nudge(x: number, y: number): void {
-      const active = canvas.getActiveObject();
-      if (!active || free().length === 0) return;
-      const selected = surface.selected();
-      for (const object of [active, ...free().filter((other) => !selected.includes(other))]) {
-        object.set({ left: object.left + x, top: object.top + y });
-        object.setCoords();
-      }
+      surface.nudge(x, y);
       // Each repetition of a held key would otherwise be an undo step, and push out all earlier ones.
-      commit(['nudge', ...selected.map(({ id }) => id)].join(' '));
+      commit(['nudge', ...surface.selected().map(({ id }) => id)].join(' '));
     },
   };
 }

@@ -5,7 +5,6 @@ import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
 import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { ReviewMark } from '../canvas/markupObject.ts';
-import { isArrowhead } from '../canvas/shapeLabels.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
@@ -204,8 +203,7 @@ export const toggledStyle = (current: Letters, style: CharacterLook) =>
 
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;
-  const arrowheads = arrowheadsOf(object, surface);
-  if (opacity !== undefined) for (const part of [object, ...arrowheads]) part.set({ opacity });
+  if (opacity !== undefined) object.set({ opacity });
   if (object.sornMeasure && color) {
     surface.redrawMeasure(object, { color });
   } else if (isBubble(object) && (color || text)) {
@@ -228,10 +226,7 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
     const width = strokeWidth ?? object.strokeWidth;
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
     const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);
-    if (color && object.stroke) {
-      for (const arrowhead of arrowheads) arrowhead.set({ fill: color });
-      object.set({ stroke: color });
-    }
+    if (color && object.stroke) object.set({ stroke: color });
     if ((color || filled !== undefined) && object.sornTool === 'shape') {
       object.set({ fill: isFilled ? (color ?? object.stroke ?? '#000000') : 'transparent' });
     }
@@ -243,11 +238,6 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   }
   object.set({ dirty: true });
   object.setCoords();
-}
-
-/** Returns the arrowheads of an imported line, which are objects of their own. */
-function arrowheadsOf(line: FabricObject, surface: SlideCanvas): FabricObject[] {
-  return surface.ownObjects().filter((part) => isArrowhead(part, line));
 }
 
 /** If characters are selected, only they change. */

@@ -22,7 +22,7 @@ import tokenCss from '../../../ui/tokens.css?inline';
 import { loadSlideFonts } from '../canvas/fonts.ts';
 import { pagesInPdf } from '../canvas/overlay.ts';
 import { createPageObjects, pageRecords } from '../canvas/pageObjects.ts';
-import { imagesIn } from '../canvas/planScale.ts';
+import { imagesIn } from '../canvas/plans.ts';
 import type { MediaAddress } from '../canvas/storedObjects.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import { noteImageScales } from './imageScales.ts';

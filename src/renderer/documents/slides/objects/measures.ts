@@ -14,7 +14,6 @@ export interface MeasureLook {
   color: string;
   measure: MeasureScale;
   scale: number;
-  planId?: string | null;
 }
 
 export type MeasureScale = Pick<DrawingPageMeasure, 'mmPerPx' | 'unit'>;
@@ -45,7 +44,6 @@ export function createMeasure(look: MeasureLook, words: LabelTexts): Group {
     name: normalizeMeasureName(look.name),
     color: look.color,
     points: look.points.map(({ x, y }) => ({ x: x - center.x, y: y - center.y })),
-    ...(look.planId !== undefined && { planId: look.planId }),
     ...(look.kind !== 'count' && { mmPerPx: look.measure.mmPerPx, unit: look.measure.unit }),
   };
   return group;
@@ -119,7 +117,7 @@ export function measuredSize(kind: MeasureKind, points: readonly XY[]): number {
   return kind === 'area' ? Math.sqrt(polygonArea(points)) : polylineLength(points);
 }
 
-export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color' | 'measure' | 'planId'>>;
+export type MeasureChange = Partial<Pick<MeasureLook, 'name' | 'color' | 'measure'>>;
 
 /** Returns the same measure, drawn again with these changes. Returns null if the object is not a measure. */
 export function redrawnMeasure(object: FabricObject, change: Pick<MeasureLook, 'scale'> & MeasureChange): Group | null {
@@ -132,14 +130,6 @@ export function redrawnMeasure(object: FabricObject, change: Pick<MeasureLook, '
   const unit = /\D*$/.exec(textsIn(object).at(-1) ?? '')?.[0] ?? '';
   const look = { ...mark, kind: mark.kind, measure: scaleOfMeasure(object), ...change, scale, points };
   return createMeasure(look, { pieces: (count) => `${count}${unit}` });
-}
-
-/** Returns the points of a count without the items that a circle touches. */
-export function itemsOutside(count: FabricObject, center: XY, radius: number): XY[] {
-  const reach = radius + ITEM_RADIUS * (count.sornMarkScale ?? 1) * Math.abs(count.scaleX);
-  const points = count.sornMeasure?.points ?? [];
-  const places = measurePointsOnCanvas(count, 1);
-  return places ? points.filter((_point, index) => distance(places[index] ?? center, center) >= reach) : points;
 }
 
 /** Returns the label of a measure, for example "거실 3.20 m". */

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/drawing/pageView.ts';
 import { parseLength } from '../../../../shared/records/lengths.ts';
 import { Button, Dialog, Form, SegmentedControl, TextField } from '../../../ui/index.ts';
-import type { PlanLine } from '../canvas/planScale.ts';
+import type { PlanLine } from '../canvas/plans.ts';
 import { distance } from '../objects/geometry.ts';
 import { useEditor, useWorkspace } from '../workspaceContext.ts';
 import { Field } from './LookFields.tsx';

@@ -9,11 +9,10 @@ import {
 } from '../../../../shared/drawing/pageSetup.ts';
 import { customSizeOf } from '../../../../shared/drawing/pageSetupTransform.ts';
 import { addToast, Button, Select, Switch } from '../../../ui/index.ts';
-import { haveOtherScales } from '../canvas/planScale.ts';
 import { isShownOnEveryPage, withBinding } from '../canvas/titleBlock.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { lengthText } from '../objects/measures.ts';
-import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
+import { useSlides, useWorkspace } from '../workspaceContext.ts';
 import { ColorField, Field } from './LookFields.tsx';
 import styles from './PropertyPanel.module.css';
 
@@ -29,10 +28,6 @@ export function PageSetupPanel() {
   const { t } = useTranslation('markup');
   const { session, editor, surface } = useWorkspace();
   const { document, access, isMasterOpen } = useSlides((state) => state);
-  const isSeveralScales = useEditor(() => {
-    const shown = surface.page();
-    return shown !== null && haveOtherScales(surface.ownObjects(), shown.measure);
-  });
   if (!document) return null;
   const { pageSetup, page } = document;
   const { canvasBackground: background, chromeOverrides, measure } = page;
@@ -54,11 +49,9 @@ export function PageSetupPanel() {
   const scaleText =
     measure.mmPerPx === null
       ? t('scale.none')
-      : isSeveralScales
-        ? t('scale.several')
-        : ratio
-          ? `1 : ${ratio.toLocaleString('en')}`
-          : t('scale.perUnit', { length: lengthText(100, measure) });
+      : ratio
+        ? `1 : ${ratio.toLocaleString('en')}`
+        : t('scale.perUnit', { length: lengthText(100, measure) });
   const isPattern = background.preset !== 'solid' && background.preset !== 'none';
 
   return (

@@ -1,19 +1,16 @@
 /**
- * Cuts strokes where the eraser touches them, removes single items of a count, and removes other objects as a whole, with
- * the texts in them. If it has cut a stroke or a count, it leaves the objects beside and below it alone.
+ * Cuts strokes where the eraser touches them, and removes other objects as a whole, with the texts in them. If it has cut a
+ * stroke, it leaves the objects beside and below it alone.
  */
-import { Color, type FabricObject, Group, Path, Point, type XY } from 'fabric';
+import { type FabricObject, Path, Point, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
-import { isDrawnAt } from '../canvas/hitTest.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
+import { imagesIn } from '../canvas/plans.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { densePolyline, eraseFromPolyline } from '../objects/geometry.ts';
-import { itemsOutside } from '../objects/measures.ts';
 import type { ToolContext, ToolRun } from './toolContext.ts';
 
 const CURSOR_RADII = [3, 60] as const;
-const LARGE_TOOLS = ['region', 'measure-area', 'measure-count', 'measure-legend'];
-const SOLID_TOOLS = ['shape', 'table', 'speech-bubble', 'review-callout', 'measure-legend'];
 
 export function eraserTool({ surface, style }: ToolContext): ToolRun {
   let isErasing = false;
@@ -62,13 +59,12 @@ export function eraserRadius(strokeWidth: number): number {
   return Math.min(CURSOR_RADII[1], Math.max(8, strokeWidth * 2));
 }
 
-/** Returns whether the eraser has touched any stroke or counted item. */
+/** Returns whether the eraser has touched any stroke. */
 function cutStrokes(surface: SlideCanvas, point: XY, radius: number): boolean {
   const { canvas } = surface;
   let hasCut = false;
-  for (const object of objectsNear(surface, point, radius)) {
-    if (object.sornMeasure?.kind === 'count') hasCut = removeItems(surface, object, point, radius) || hasCut;
-    if (!(object instanceof Path) || object.sornTool !== 'pen') continue;
+  for (const object of surface.ownObjects()) {
+    if (!(object instanceof Path) || object.sornTool !== 'pen' || isLocked(object)) continue;
     const pieces = eraseFromPolyline(strokePoints(object, radius / 3), point, radius, strokeWidthOf(object) / 2);
     if (!pieces) continue;
     const index = canvas.getObjects().indexOf(object);
@@ -79,54 +75,21 @@ function cutStrokes(surface: SlideCanvas, point: XY, radius: number): boolean {
   return hasCut;
 }
 
-/** The other items are numbered again. Returns whether the eraser has touched any item. */
-function removeItems(surface: SlideCanvas, count: FabricObject, point: XY, radius: number): boolean {
-  const mark = count.sornMeasure;
-  const points = itemsOutside(count, point, radius);
-  if (!mark || points.length === mark.points.length) return false;
-  count.sornMeasure = { ...mark, points };
-  if (points.length > 0) surface.redrawMeasure(count);
-  else surface.canvas.remove(count);
-  return true;
-}
-
 /** Removes the topmost object. Returns whether there was one. */
-function removeObject(surface: SlideCanvas, point: XY, radius: number): boolean {
-  const { canvas, ownObjects } = surface;
-  const object = objectsNear(surface, point, radius).find(
-    (near) => !isPreserved(near) && isDrawnAt(canvas, near, point, radius * canvas.getZoom()),
-  );
+function removeObject({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): boolean {
+  const { x, y } = new Point(point).transform(canvas.viewportTransform);
+  const reach = canvas.targetFindTolerance;
+  canvas.setTargetFindTolerance(radius * canvas.getZoom());
+  const object = ownObjects().findLast((one) => !isPreserved(one) && !canvas.isTargetTransparent(one, x, y));
+  canvas.setTargetFindTolerance(reach);
   if (!object) return false;
-  const parts = ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id);
-  canvas.remove(object, ...parts.filter((part) => !part.sornDrawingMediaId && !isLocked(part)));
+  canvas.remove(object, ...ownObjects().filter(({ sornLabelOf }) => sornLabelOf === object.id));
   return true;
 }
 
-/** Returns the objects from the topmost one to the lowest, without those that another one hides from the user. */
-function objectsNear({ canvas, ownObjects }: SlideCanvas, point: XY, radius: number): FabricObject[] {
-  const near = ownObjects()
-    .reverse()
-    .filter((object) => {
-      const { left, top, width, height } = object.getBoundingRect();
-      const isBeside = point.x <= left - radius || point.x >= left + width + radius;
-      return !isBeside && point.y > top - radius && point.y < top + height + radius;
-    });
-  // The lowest object hides nothing. It is usually the plan, which would take long to draw.
-  const cover = near.slice(0, -1).findIndex((object) => isOpaque(object) && isDrawnAt(canvas, object, point, 0));
-  return near.slice(0, cover < 0 ? near.length : cover + 1).filter((object) => !isLocked(object));
-}
-
-/** Returns whether nothing can be seen through the object. The cells of a table and parts of an image can still be empty. */
-function isOpaque(object: FabricObject): boolean {
-  const { sornDrawingMediaId, sornTool = '', fill, opacity } = object;
-  const isSolid = sornDrawingMediaId !== undefined || SOLID_TOOLS.includes(sornTool);
-  return isSolid && opacity === 1 && new Color(String(fill)).getAlpha() === 1;
-}
-
-/** These can be large and partly out of view, so users wouldn't notice that the eraser has removed them. */
+/** Images and tables can be large and partly out of view, so users wouldn't notice that the eraser has removed them. */
 function isPreserved(object: FabricObject): boolean {
-  if (object.sornDrawingMediaId || object.sornTable || LARGE_TOOLS.includes(object.sornTool ?? '')) return true;
-  return object instanceof Group && object.getObjects().some(isPreserved);
+  return isLocked(object) || object.sornTable !== undefined || imagesIn([object]).length > 0;
 }
 
 /** Returns the visible width. Strokes keep their width when they are scaled, except for older ones. */

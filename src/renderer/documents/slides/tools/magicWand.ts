@@ -1,7 +1,7 @@
 /** Tints a room of a plan with one click: the area of similar color around the pointer, up to the walls. */
 import { type FabricObject, Point, util, type XY } from 'fabric';
 import { isLocked } from '../canvas/controls.ts';
-import { planUnder } from '../canvas/planScale.ts';
+import { planBelow } from '../canvas/plans.ts';
 import { boxOf } from '../objects/geometry.ts';
 import { createRegion } from '../objects/shapes.ts';
 import { removeRegionAt } from './drawingTools.ts';
@@ -29,7 +29,7 @@ function hasSameEdges(first: FabricObject, second: FabricObject): boolean {
 
 /** Returns whether an area was added or changed. */
 function magicWandSelect({ surface, style }: ToolContext, point: XY): boolean {
-  const picture = planUnder(surface.canvas, surface.ownObjects(), [point, point]);
+  const picture = planBelow(surface.ownObjects(), [point]);
   if (!picture) return false;
   const matrix = picture.calcTransformMatrix();
   const inverse = util.invertTransform(matrix);

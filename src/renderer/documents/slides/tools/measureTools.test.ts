@@ -61,7 +61,7 @@ test.each<[string, [Step, number][], number[]]>([
 
 function startCount(zoom: number) {
   const [add, preview] = [vi.fn(), vi.fn()];
-  const scale = { measure: { mmPerPx: null, unit: 'mm', calibratedAt: null } };
+  const scale = { mmPerPx: null, unit: 'mm', calibratedAt: null };
   const context = {
     preview,
     style: () => ({ color: '#000000' }),

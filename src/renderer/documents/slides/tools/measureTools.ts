@@ -116,10 +116,9 @@ function pointsTool(
 export function measureTool(context: ToolContext, kind: MeasureLook['kind'], words: () => MeasureTexts): ToolRun {
   const { surface, style } = context;
   function draw(points: XY[]): FabricObject | null {
-    const scale = surface.scaleAt({ kind, points });
-    if (!scale) return null;
+    const measure = surface.scaleAt(points);
     const look = { kind, points, name: '', color: style().color, scale: surface.markScale() };
-    return createMeasure({ ...look, ...scale }, words());
+    return measure && createMeasure({ ...look, measure }, words());
   }
   const rules = {
     length: { complete: 2, minimum: 2 },
@@ -139,8 +138,8 @@ export function measureTool(context: ToolContext, kind: MeasureLook['kind'], wor
     done(points) {
       const object = kind === 'area' && polygonArea(points) < 1 ? null : draw(points);
       if (!object) return;
-      const problem = kind === 'count' ? null : surface.scaleProblemAt({ kind, points });
-      if (problem) context.warn(problem);
+      const isUnscaled = kind !== 'count' && !surface.scaleAt(points)?.mmPerPx;
+      if (isUnscaled && surface.page()?.measure.mmPerPx) context.warn('scale.otherPlan');
       if (kind === 'area') surface.addArea(object);
       else surface.add(object);
       surface.commit();

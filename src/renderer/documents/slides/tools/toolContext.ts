@@ -1,6 +1,6 @@
 import type { FabricObject, XY } from 'fabric';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
-import type { PlanLine } from '../canvas/planScale.ts';
+import type { PlanLine } from '../canvas/plans.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import type { StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
@@ -51,4 +51,4 @@ export interface ToolContext {
 }
 
 /** The keys of the messages. */
-export type MeasureProblem = 'measures.crossing' | 'measures.onMaster' | 'scale.otherPlan' | 'scale.ofOtherPlan';
+export type MeasureProblem = 'measures.crossing' | 'measures.onMaster' | 'scale.otherPlan';

@@ -1,0 +1,144 @@
+/**
+ * Plans have their own scales, so that the same wall has the same length on a smaller copy. What was drawn on a plan moves with
+ * it, and so do the texts of a shape with the shape.
+ */
+import {
+  type Canvas,
+  FabricImage,
+  type FabricObject,
+  FabricText,
+  Group,
+  Point,
+  type TMat2D,
+  util,
+  type XY,
+} from 'fabric';
+import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
+
+/** Stored with the image. */
+export interface PlanScale {
+  /** Real millimeters per pixel of the image. */
+  x: number;
+  /** Equals `calibratedAt` of the page for the plan on which its scale was set last. */
+  calibratedAt: string | null;
+}
+
+/** The ends of the line with which the user sets the scale, in page coordinates. */
+export type PlanLine = readonly [start: XY, end: XY];
+
+/** These objects belong to the plan below them. Texts and shapes don't, because they can also be the layout of the page. */
+const MARKS = /^(?:pen|region|speech-bubble|review-.*|measure-(?:length|area|count))$/;
+/** Smaller differences are rounding errors of the stored size. */
+const TOLERANCE = 0.005;
+
+const isClose = (one: number, other: number) => Math.abs(one / other - 1) < TOLERANCE;
+
+/** Returns the images on the page, also those in groups. Persons and vehicles are drawn as images, too, but can't be plans. */
+export function imagesIn(objects: readonly FabricObject[]): FabricImage[] {
+  return objects.flatMap((object) => {
+    if (object instanceof Group) return imagesIn(object.getObjects());
+    return object instanceof FabricImage && !object.stampType ? [object] : [];
+  });
+}
+
+/** Returns the topmost image below all points. Furniture on a plan is usually below only one end of a line. */
+export function planBelow(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
+  return imagesIn(objects).findLast((image) => image.visible && points.every((point) => covers(image, point)));
+}
+
+/** `containsPoint` of the canvas library uses earlier coordinates if the object is part of a group. */
+function covers(object: FabricObject, point: XY): boolean {
+  const { x, y } = new Point(point).transform(util.invertTransform(object.calcTransformMatrix()));
+  return Math.abs(x) <= object.width / 2 && Math.abs(y) <= object.height / 2;
+}
+
+export function setPlanScale(plan: FabricImage, { mmPerPx, calibratedAt }: DrawingPageMeasure): void {
+  if (mmPerPx) plan.sornPlanScale = { x: mmPerPx * plan.getObjectScaling().x, calibratedAt };
+}
+
+/** Returns the real millimeters per pixel of the page. A stretched plan has none. */
+function mmPerPxOf(plan: FabricImage): number | null {
+  const { x, y } = plan.getObjectScaling();
+  const { sornPlanScale } = plan;
+  return sornPlanScale && isClose(x, y) ? sornPlanScale.x / x : null;
+}
+
+/**
+ * Returns the scale for a new measure. Without one, it shows pixels, which is better than the scale of another plan.
+ */
+export function scaleAt(
+  objects: readonly FabricObject[],
+  ofPage: DrawingPageMeasure,
+  points: readonly XY[],
+): DrawingPageMeasure {
+  const plan = planBelow(objects, points);
+  if (plan?.sornPlanScale) return { ...ofPage, mmPerPx: mmPerPxOf(plan) };
+  const scales = imagesIn(objects).flatMap(({ sornPlanScale }) => sornPlanScale ?? []);
+  const isOfPlan = scales.some(({ calibratedAt }) => calibratedAt === ofPage.calibratedAt);
+  // Dimension lines are often beside the only plan.
+  return isOfPlan && (plan || scales.length > 1) ? { ...ofPage, mmPerPx: null } : ofPage;
+}
+
+/**
+ * Returns the scale of the page after a change. It follows the plan on which it was set, and ends with that. Otherwise, the next
+ * image would be measured with it. `before` is the JSON of the objects before the change.
+ */
+export function scaleAfter(
+  objects: readonly FabricObject[],
+  ofPage: DrawingPageMeasure,
+  before: readonly string[],
+): DrawingPageMeasure {
+  const { mmPerPx, calibratedAt } = ofPage;
+  if (!mmPerPx || !calibratedAt) return ofPage;
+  const plan = imagesIn(objects).find(({ sornPlanScale }) => sornPlanScale?.calibratedAt === calibratedAt);
+  const current = plan && mmPerPxOf(plan);
+  if (current) return isClose(current, mmPerPx) ? ofPage : { ...ofPage, mmPerPx: current };
+  const isOf = (json: string) => json.includes(calibratedAt);
+  // An image that is still loading, or whose file is missing, is on the page, but not as an image.
+  const isMissing = objects.some(({ sornKept }) => sornKept && isOf(JSON.stringify(sornKept)));
+  return plan || isMissing || !before.some(isOf) ? ofPage : { ...ofPage, mmPerPx: null, calibratedAt: null };
+}
+
+interface Carried {
+  object: FabricObject;
+  carrier: FabricObject;
+  /** The matrix of the object, relative to its carrier. */
+  place: TMat2D;
+}
+
+export function createCarriedObjects(canvas: Canvas, ownObjects: () => readonly FabricObject[]) {
+  let carried: readonly Carried[] = [];
+
+  /** Call it before the selected objects are moved, scaled or rotated. */
+  function take(): void {
+    const own = ownObjects();
+    const moving = canvas.getActiveObjects();
+    const images = imagesIn(moving);
+    carried = own.flatMap((object, index) => {
+      if (moving.includes(object)) return [];
+      const plan = MARKS.test(object.sornTool ?? '') && planBelow(own.slice(0, index), [object.getCenterPoint()]);
+      const shape = moving.find(({ id }) => id === object.sornLabelOf);
+      const carrier = plan && images.includes(plan) ? plan : shape;
+      if (!carrier) return [];
+      const toCarrier = util.invertTransform(carrier.calcTransformMatrix());
+      return [{ object, carrier, place: util.multiplyTransformMatrices(toCarrier, object.calcTransformMatrix()) }];
+    });
+  }
+
+  /** Call it after each of their changes. */
+  function follow(): void {
+    for (const { object, carrier, place } of carried) {
+      const { scaleX, scaleY } = object;
+      const matrix = util.multiplyTransformMatrices(carrier.calcTransformMatrix(), place);
+      util.applyTransformToObject(object, matrix);
+      // The letters in a resized shape keep their size.
+      if (object.sornLabelOf && object instanceof FabricText) {
+        object.set({ scaleX, scaleY, skewX: 0, skewY: 0 });
+        object.setPositionByOrigin(new Point(matrix[4], matrix[5]), 'center', 'center');
+      }
+      object.setCoords();
+    }
+  }
+
+  return { take, follow, has: (object: FabricObject) => carried.some((one) => one.object === object) };
+}
