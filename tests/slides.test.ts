@@ -61,7 +61,7 @@ async function openDocument(program: Program, page: Page): Promise<PublicDrawing
   return answer.document;
 }
 
-const SHAPE = { type: 'rect', left: 1500, top: 40, width: 60, height: 40, fill: '#2F6FDB', sornTool: 'shape' };
+const SHAPE = { type: 'rect', fill: '#2F6FDB', strokeUniform: true, strokeWidth: 0 };
 
 /** Pastes an object that was copied in other slides. */
 async function pasteObject(page: Page, userId: string, object: LooseRecord): Promise<void> {
@@ -189,7 +189,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
 
   // Slides from AI drafts contain shapes without a border. With them, the page size can still be changed.
   await page.keyboard.press('Escape');
-  await pasteObject(page, userId, { ...SHAPE, strokeUniform: true, strokeWidth: 0 });
+  await pasteObject(page, userId, { ...SHAPE, left: 1500, top: 40, width: 60, height: 40 });
   await expect.poll(async () => objectsOf(await openDocument(program, page)).at(-1), PATIENCE).toMatchObject(SHAPE);
 
   await page.keyboard.press('Escape');

@@ -4,7 +4,6 @@ import { recordOf } from '../records/looseValues.ts';
 import { normalizePageChrome } from './pageChrome.ts';
 import { PAGE_PRESETS } from './pageSetup.ts';
 import {
-  drawingOverlayContainPlan,
   transformDrawingOverlayForPageSetup,
   transformDrawingPageChromeForPageSetup,
   transformDrawingPageMeasureForPageSetup,
@@ -65,36 +64,13 @@ test('the drawing scale is adjusted after a uniform change and has to be calibra
   expect(transformed({ left: 100, top: 50 }, frame)).toEqual({ left: 0, top: 350, scaleX: 1, scaleY: 0.75 });
 });
 
-const LABEL = { left: 1300, top: 540, width: 420, height: 40, fontSize: 30, textAlign: 'left', originX: 'left' };
-const PHOTO = { left: 960, top: 540, width: 1080, height: 1080, originX: 'center', originY: 'center' };
-
-test.each([
-  ['a short text near the edge of the plan', { ...LABEL, text: '거실' }, 1600],
-  ['a text that begins on the plan and ends in the margin', { ...LABEL, text: '거실 바닥은 원목마루 시공' }, 1090],
-  ['a plan that was moved to the side', { ...PHOTO, left: 800 }, 1180],
-  ['a photo that is partly above the page', { ...PHOTO, top: 300 }, 1600],
-])('enlarges a square plan with %s as far as nothing is cut off', (_case, object, width) => {
-  const contentSize = { width: 1000, height: 1000 };
-  const plan = drawingOverlayContainPlan({ objects: [object], contentSize }, widescreen, square);
-  expect(plan.scale * 1080).toBeCloseTo(width, 0);
-});
-
-test('shrinks a plan on its earlier paper only while there is something beside it', () => {
+test('returns to the original size after another paper was tried', () => {
   const { 'a4-landscape': landscape, 'a4-portrait': portrait } = PAGE_PRESETS;
   const change = (overlay: object, from: Size, to: Size) =>
     withContentSize(transformDrawingOverlayForPageSetup(overlay, from, to), overlay, from, to);
-  const widthOf = (overlay: object) => {
-    const { width, scaleX } = recordOf((recordOf(overlay).objects as unknown[])[0]);
-    return Math.round(Number(width) * Number(scaleX));
-  };
-  const plan = { ...PHOTO, id: 'plan', left: 842, top: 595, width: 1684, height: 1190, scaleX: 1, scaleY: 1 };
-  const tried = change({ objects: [plan] }, landscape, portrait);
-  expect(widthOf(change(tried, portrait, landscape))).toBe(1684);
-  const note = { ...PHOTO, id: 'note', left: 595, top: 390, width: 200, height: 40 };
-  const noted = change({ ...tried, objects: [...(tried.objects as object[]), note] }, portrait, landscape);
-  expect(widthOf(noted)).toBe(1395);
-  const cleared = change({ ...noted, objects: [(noted.objects as object[])[0]] }, landscape, portrait);
-  expect(widthOf(change(cleared, portrait, landscape))).toBe(1684);
+  const tried = change({ objects: [{ left: 842, top: 595, scaleX: 1, scaleY: 1 }] }, landscape, portrait);
+  const [moved] = change(tried, portrait, landscape).objects as object[];
+  expect(recordOf(moved).scaleX).toBeCloseTo(1);
 });
 
 test('title and page number move with the content', () => {

@@ -2,15 +2,13 @@
  * Adjusts the content of a page when the page size changes. The old page is scaled to fit the new one and centered on
  * it. The functions don't modify their arguments.
  *
- * An overlay that was resized has a `contentSize`: the page size for which it was made, and its scale since. Later changes
- * start from there. Without it, each page size that a user tries would shrink the content further. For an imported image,
- * it is the size of the image: on a page that fits it better, it has no margins.
+ * An overlay that was resized has a `contentSize`: the page size for which it was made. Later changes start from there.
+ * Without it, each page size that a user tries would shrink the content further. For an imported image, it is the size of
+ * the image: on a page that fits it better, it has no margins.
  */
 import { codedError } from '../errors/codedError.ts';
-import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
-import { createSourceImageDescriptor } from './drawingImageObject.ts';
-import type { DrawingOverlayMediaEntry } from './overlayMedia.ts';
 import type { DrawingPageChrome } from './pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageSetup, inferPagePreset } from './pageSetup.ts';
 import type { DrawingPageMeasure } from './pageView.ts';
@@ -40,8 +38,6 @@ export interface OverlayContainPlan extends ContainPlan {
  * scales of its plans are stored with their images and stay right.
  */
 const EVEN_RESIZE = 0.005;
-/** Printers leave the edge of the paper white. As a part of the shorter side of the page. */
-const EDGE = 0.03;
 /** Stamps store positions and sizes in thousandths of the page size. */
 const NORMALIZED_PAGE = 1000;
 
@@ -56,68 +52,13 @@ function contentSizeOf(overlay: unknown): PageSize | null {
   return size.width > 0 && size.height > 0 ? size : null;
 }
 
-/** Returns the factor by which the objects were scaled since they were made. */
-function contentScaleOf(overlay: unknown, page: PageSize): number {
-  const scale = finiteNumberOf(recordOf(recordOf(overlay).contentSize).scale);
-  return scale ?? fitScale(contentSizeOf(overlay) ?? page, page);
-}
-
-/**
- * Returns the size that has to fit on another page. It is that for which the objects were made, unless the user has since
- * drawn in the margins around it. Those objects would be cut off.
- */
-function neededSizeOf(overlay: unknown, page: PageSize): PageSize {
-  const { width, height } = contentSizeOf(overlay) ?? page;
-  const scale = contentScaleOf(overlay, page);
-  const known = new Set(listOf(recordOf(recordOf(overlay).contentSize).besidePage));
-  const drawn = objectsInMargins(overlay, { width: width * scale, height: height * scale }, page);
-  const ends = drawn.filter(({ object }) => !known.has(object.id));
-  const edge = EDGE * Math.min(page.width, page.height);
-  const lengthTo = (end: number, side: number) => Math.min(2 * (end + edge), side) / scale;
-  return {
-    width: Math.max(width, ...ends.map(({ endX }) => lengthTo(endX, page.width))),
-    height: Math.max(height, ...ends.map(({ endY }) => lengthTo(endY, page.height))),
-  };
-}
-
-/**
- * Returns the objects of which a visible part is outside of an area in the middle of the page. `endX` and `endY` are the
- * distances from the middle to their ends.
- */
-function objectsInMargins(overlay: unknown, area: PageSize, page: PageSize) {
-  const { objects } = recordOf(overlay);
-  const [middleX, middleY] = [page.width / 2, page.height / 2];
-  return listOf(objects).flatMap((value) => {
-    const object = recordOf(value);
-    const { x, y, width, height } = boxOf({ ...object, width: filledWidthOf(object) });
-    const [fromMiddleX, fromMiddleY] = [Math.abs(x - middleX), Math.abs(y - middleY)];
-    if (fromMiddleX > middleX || fromMiddleY > middleY) return [];
-    const [endX, endY] = [Math.min(fromMiddleX + width / 2, middleX), Math.min(fromMiddleY + height / 2, middleY)];
-    return endX > area.width / 2 + 1 || endY > area.height / 2 + 1 ? [{ object, endX, endY }] : [];
-  });
-}
-
-/**
- * The box of a short text is much wider than its letters, which are at most as wide as the font size. Without this, each
- * name of a room near the edge of a plan would count as a text in the margin.
- */
-function filledWidthOf({ width, text, fontSize, textAlign, originX }: LooseRecord): unknown {
-  const [boxWidth, letterWidth] = [finiteNumberOf(width), finiteNumberOf(fontSize)];
-  const startsAtLeft = textAlign === 'left' && originX === 'left';
-  if (typeof text !== 'string' || !startsAtLeft || boxWidth === null || letterWidth === null) return width;
-  return Math.min(boxWidth, letterWidth * Math.max(...text.split('\n').map(({ length }) => length)));
-}
-
 /** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
 export function customSizeOf(masterOverlay: unknown): PageSize | null {
   const size = contentSizeOf(masterOverlay);
   return size && inferPagePreset(size.width, size.height) === 'legacy' ? size : null;
 }
 
-/**
- * Remembers the page size for which the objects were made, and which of them were beside the page and are now in its
- * margins. `overlay` is the overlay before the change.
- */
+/** Remembers the page size for which the objects were made. `overlay` is the overlay before the change. */
 export function withContentSize(
   { contentSize: _old, ...changed }: LooseRecord,
   overlay: unknown,
@@ -125,31 +66,8 @@ export function withContentSize(
   toSetup: PageSize,
 ): LooseRecord {
   const { width, height } = contentSizeOf(overlay) ?? fromSetup;
-  const needed = neededSizeOf(overlay, fromSetup);
-  const scale = fitScale(needed, toSetup);
-  if (width === toSetup.width && height === toSetup.height && scale === 1) return changed;
-  const area = { width: needed.width * scale, height: needed.height * scale };
-  const besidePage = objectsInMargins(changed, area, toSetup).flatMap(({ object }) => object.id ?? []);
-  return { ...changed, contentSize: { width, height, scale, besidePage } };
-}
-
-/**
- * Adds the `contentSize` of an imported image, which earlier versions of the program didn't store. The image must still have
- * the place that it got by the import.
- */
-export function withImportedSize(
-  overlay: LooseRecord,
-  page: PageSize,
-  media: readonly DrawingOverlayMediaEntry[],
-): LooseRecord {
-  const [image] = listOf(overlay.objects).map(recordOf);
-  const file = media.find(({ id }) => id === image?.sornDrawingMediaId);
-  if (!image || !file || contentSizeOf(overlay)) return overlay;
-  const imported = createSourceImageDescriptor(file.id, page.width, page.height, file);
-  const isClose = (key: 'left' | 'top' | 'scaleX' | 'scaleY' | 'angle') =>
-    Math.abs((finiteNumberOf(image[key]) ?? 0) - imported[key]) <= imported[key] / 1000;
-  const isUnchanged = (['left', 'top', 'scaleX', 'scaleY', 'angle'] as const).every(isClose);
-  return isUnchanged ? { ...overlay, contentSize: { width: file.width, height: file.height } } : overlay;
+  const isOriginal = width === toSetup.width && height === toSetup.height;
+  return isOriginal ? changed : { ...changed, contentSize: { width, height } };
 }
 
 /** Returns the factor by which content of one page size is scaled to fit another one. */
@@ -157,7 +75,7 @@ function fitScale(content: PageSize, page: PageSize): number {
   return Math.min(page.width / content.width, page.height / content.height);
 }
 
-/** `overlay` contains the objects that have to fit on the new page. Without it, the whole old page does. */
+/** `overlay` is the overlay before the change. Without it, the old page is fitted into the new one. */
 export function drawingPageSetupContainPlan(
   fromSetup: PageSize,
   toSetup: PageSize,
@@ -169,7 +87,8 @@ export function drawingPageSetupContainPlan(
     { width: fromWidth, height: fromHeight },
     { width: toWidth, height: toHeight },
   ];
-  const scale = fitScale(neededSizeOf(overlay, from), to) / contentScaleOf(overlay, from);
+  const content = contentSizeOf(overlay) ?? from;
+  const scale = fitScale(content, to) / fitScale(content, from);
   return {
     fromWidth,
     fromHeight,
@@ -239,26 +158,6 @@ export function transformDrawingPageChromeForPageSetup(
     marginY: Math.max(0, section.marginY) * scale + offsetY,
   });
   return { title: transformed(chrome.title), pageNumber: transformed(chrome.pageNumber) };
-}
-
-/** Returns the center of an object as if it were not rotated, and the size that it takes up with its rotation. */
-function boxOf({ left, top, width, height, scaleX, scaleY, originX, originY, angle }: LooseRecord) {
-  const lengthOf = (length: unknown, scale: unknown) =>
-    (finiteNumberOf(length) ?? 0) * Math.abs(finiteNumberOf(scale) ?? 1);
-  const middle = (start: unknown, length: number, origin: unknown) => {
-    const isStart = origin === 'left' || origin === 'top';
-    const isEnd = origin === 'right' || origin === 'bottom';
-    return (finiteNumberOf(start) ?? 0) + (isStart ? length / 2 : isEnd ? -length / 2 : 0);
-  };
-  const [across, down] = [lengthOf(width, scaleX), lengthOf(height, scaleY)];
-  const turn = ((finiteNumberOf(angle) ?? 0) * Math.PI) / 180;
-  const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
-  return {
-    x: middle(left, across, originX),
-    y: middle(top, down, originY),
-    width: across * cos + down * sin,
-    height: across * sin + down * cos,
-  };
 }
 
 function drawingOverlayFrame(overlay: unknown, { fromWidth, fromHeight }: ContainPlan) {

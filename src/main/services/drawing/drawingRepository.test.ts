@@ -216,33 +216,19 @@ describe('pages', () => {
     const widescreen = await repository.changePageSetup({ ...latest(custom), pageSetup: { preset: 'widescreen' } });
     const again = await repository.changePageSetup({ ...latest(widescreen), pageSetup: { preset: 'legacy' } });
     expect(again.pageSetup).toEqual({ preset: 'legacy', width: 960, height: 720 });
-
-    // Text in the new margins would be cut off on the old paper.
-    await change('a4-portrait');
-    const overlayJson = { ...document.overlayJson, objects: [{ type: 'i-text', text: 'below', left: 595, top: 1600 }] };
-    document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
-    expect(await change('a4-landscape')).toEqual(['842.000', '1163.237', '0.750']);
   });
 });
 
-test.each<[string, object, object[], number, object?]>([
-  ['fills the landscape page', {}, [], 1684 / 60],
-  ['fills it, too, if an earlier version has imported the plan', {}, [], 1684 / 60, { contentSize: undefined }],
-  ['leaves room for a text in its margins', {}, [{ type: 'i-text', left: 595, top: 1600 }], 14.87],
-  ['stays on the page if it was turned to fill the old one', { angle: 90, scaleX: 1684 / 60 }, [], 1190 / 60],
-])('an imported landscape plan on a portrait page %s', async (_case, changes, others, scale, old) => {
+test('an imported landscape plan on a portrait page fills the landscape page', async () => {
   document = await repository.create({ pageSetup: { preset: 'a4-portrait' } });
   const page = { sourceBuffer: await testPicture('#a11'), importBatchId: BATCH };
   document = await repository.importRenderedPage({ ...latest(document), ...page });
-  const [plan] = document.overlayJson.objects as object[];
-  const objects = [{ ...plan, width: 60, height: 40, ...changes }, ...others];
-  const overlayJson = { ...document.overlayJson, objects, ...old };
-  document = await repository.save({ ...latest(document), pageId: document.activePageId, overlayJson });
+  const before = recordOf((document.overlayJson.objects as object[])[0]);
   const request = { activePageId: document.activePageId, pageSetup: { preset: 'a4-landscape' } };
   document = await repository.changePageSetup({ ...latest(document), ...request });
   const [moved] = document.overlayJson.objects as object[];
-  expect(recordOf(moved).scaleX).toBeCloseTo(scale);
   expect(moved).toMatchObject({ left: 842, top: 595 });
+  expect(Number(recordOf(moved).scaleX) / Number(before.scaleX)).toBeCloseTo(1684 / 1190);
 });
 
 describe('images', () => {

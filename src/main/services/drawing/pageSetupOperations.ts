@@ -15,7 +15,6 @@ import {
   transformDrawingPageChromeForPageSetup,
   transformDrawingPageMeasureForPageSetup,
   withContentSize,
-  withImportedSize,
 } from '../../../shared/drawing/pageSetupTransform.ts';
 import { codedError } from '../../../shared/errors/codedError.ts';
 import { type LooseRecord, recordOf } from '../../../shared/records/looseValues.ts';
@@ -85,11 +84,10 @@ export async function pageOnNewPaper(
   { pageSetup: from, overlayMedia }: Pick<DrawingManifest, 'overlayMedia'> & { pageSetup: PageSize },
   { pageSetup, now }: NewPaper,
 ): Promise<DrawingPage> {
-  const overlay = withImportedSize(page.overlayJson, from, overlayMedia);
-  const overlayJson = overlayOnNewPaper(overlay, from, pageSetup);
+  const overlayJson = overlayOnNewPaper(page.overlayJson, from, pageSetup);
   await checkDrawnContent({ overlayJson });
   assertOverlayMediaReferences(overlayJson, overlayMedia);
-  const measure = transformDrawingPageMeasureForPageSetup(page.measure, overlay, from, pageSetup);
+  const measure = transformDrawingPageMeasureForPageSetup(page.measure, page.overlayJson, from, pageSetup);
   const viewport = { zoom: 1, panX: 0, panY: 0 };
   const moved = { overlayJson, measure, viewport };
   return normalizePage(moved, { previous: page, incrementRevision: true, pageSetup, now });

@@ -203,7 +203,7 @@ test('keeps the length of a measure from an earlier version, which was scaled wi
   const measure = { mmPerPx: 12_000 / (1_000 * scale), unit: 'mm', calibratedAt: null } as const;
   const points = [0, 1_000].map((x) => ({ x, y: 0 }));
   const length = createMeasure({ kind: 'length', points, name: '', color: '#000000', measure, scale: 1 }, WORDS);
-  const { mmPerPx: _scale, planId: _plan, ...earlier } = length.sornMeasure as MeasureMark;
+  const { mmPerPx: _scale, ...earlier } = length.sornMeasure as MeasureMark;
   length.set({ scaleX: scale, scaleY: scale, sornMeasure: earlier });
   const page = { ...pageOf({ id: 'page' }), measure };
   await surface.show({ ...page, own: [] });
@@ -306,7 +306,10 @@ test('keeps the language of a legend when something is drawn in a program with a
   const legend = surface.ownObjects().find(({ sornTool }) => sornTool === 'measure-legend') as Group;
   const texts = legend.getObjects().flatMap((part) => (part instanceof FabricText ? part.text : []));
   expect(texts).toEqual(['범례', '문 1개', '벽 100 px']);
-  surface.setMeasure({ ...measure, mmPerPx: 10 });
+  surface.setMeasure({ ...measure, mmPerPx: 10 }, [
+    { x: 0, y: 0 },
+    { x: 100, y: 0 },
+  ]);
   const [redrawn] = surface.ownObjects() as Group[];
   expect(redrawn?.getObjects().at(-1)).toMatchObject({ text: '문 1개' });
 });
