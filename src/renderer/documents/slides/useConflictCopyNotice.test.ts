@@ -2,10 +2,10 @@
 import { act, createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { useConflictCopyNotice } from './useConflictCopyNotice.ts';
 
-vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn(), dismissToast: vi.fn() }));
+vi.mock('../../ui/index.ts', () => ({ addToast: vi.fn() }));
 
 function AppWindow() {
   useConflictCopyNotice();
@@ -32,7 +32,6 @@ test('reports a conflict copy once, also to a user who is just leaving the slide
 
   vi.mocked(addToast).mock.lastCall?.[0].actions?.[0]?.onClick();
   expect(location.hash).toBe('#/slides?id=b&document=copy');
-  await vi.waitFor(() => expect(dismissToast).toHaveBeenLastCalledWith('conflict-copy:copy'));
   await act(async () => root.unmount());
   vi.unstubAllGlobals();
 });

@@ -1,9 +1,8 @@
-import { useEffect } from 'react';
 import type { DrawingServerStatus } from '../../../shared/drawing/serverStatus.ts';
 import { useMainEvent } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { openPage, placeOf } from '../../platform/pages/navigation.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { openPage } from '../../platform/pages/navigation.ts';
+import { addToast } from '../../ui/index.ts';
 
 /** The copies that the user has been told about. Every later status of the slides contains them again. */
 const reported = new Set<string>();
@@ -14,10 +13,6 @@ const reported = new Set<string>();
  */
 export function useConflictCopyNotice(): void {
   useMainEvent('drawing-document:server-status-changed', showNotice);
-  useEffect(() => {
-    addEventListener('hashchange', dismissNoticeOfOpenCopy);
-    return () => removeEventListener('hashchange', dismissNoticeOfOpenCopy);
-  }, []);
 }
 
 async function showNotice(status: DrawingServerStatus): Promise<void> {
@@ -30,14 +25,6 @@ async function showNotice(status: DrawingServerStatus): Promise<void> {
     type: 'warning',
     message: i18n.t('markup:notice.conflictCopy', { title }),
     duration: 0,
-    replaceKey: keyOf(id),
     actions: [{ label: i18n.t('markup:notice.openCopy'), onClick: open }],
   });
 }
-
-function dismissNoticeOfOpenCopy(): void {
-  const { document: slides } = placeOf(location.hash).params;
-  if (slides) dismissToast(keyOf(slides));
-}
-
-const keyOf = (copyId: string) => `conflict-copy:${copyId}`;
