@@ -176,20 +176,18 @@ test('converts a crop to pixels of the picture', () => {
   expect([placed.width * placed.scaleX, placed.height * placed.scaleY]).toEqual([picture.width, picture.height]);
 });
 
-test('keeps the shape, frame, shadow and colors of pictures', () => {
+test('keeps the frame and shadow of pictures', () => {
   const [before, after] = ['<p:pic><p:blipFill>', '</p:blipFill><p:spPr>'];
   const place = `<a:xfrm><a:off x="0" y="0"/><a:ext cx="${EMU}" cy="${EMU}"/></a:xfrm>`;
   const red = '<a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>';
   const shadow =
     '<a:effectLst><a:outerShdw blurRad="9525" dist="9525" dir="0"><a:srgbClr val="000000"/></a:outerShdw></a:effectLst>';
-  const duotone = '<a:duotone><a:srgbClr val="111111"/><a:srgbClr val="EEEEEE"/></a:duotone>';
-  const elements = `${before}<a:blip r:embed="rId7">${duotone}</a:blip>${after}${place}<a:prstGeom prst="ellipse"/><a:ln w="38100">${red}</a:ln>${shadow}</p:spPr></p:pic>`;
+  const elements = `${before}<a:blip r:embed="rId7"/>${after}${place}<a:prstGeom prst="rect"/><a:ln w="38100">${red}</a:ln>${shadow}</p:spPr></p:pic>`;
   const slide = { elements, rels: { rId7: ['image', '../media/photo.png'] } } as const;
   const [picture, frame] = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
   expect(picture).toMatchObject({
     type: 'imported-picture',
     shadow: { blur: 2, offsetX: 2, offsetY: 0 },
-    treatment: { duotone: ['#111111', '#EEEEEE'], outline: expect.stringMatching(/^M .* C .* Z/) },
   });
   const look = { fill: 'transparent', stroke: '#FF0000', strokeWidth: 8 };
   expect(frame).toMatchObject({ type: 'path', ...look, sornLabelOf: picture?.id });
@@ -204,7 +202,6 @@ test('keeps the file of a cropped round photo, and stores only its outline', () 
   const slide = { elements, rels: { rId7: ['image', '../media/photo.png'] } } as const;
   const [picture] = importSlide(readTestSlide({ slides: [slide] }), SIZE).objects;
   if (picture?.type !== 'imported-picture') throw new Error('There is no picture');
-  expect(picture.treatment).toBeUndefined();
   expect(placePicture(picture, { id: 'media_1', width: 400, height: 100 })).toMatchObject({
     cropX: 200,
     width: 200,
@@ -212,13 +209,12 @@ test('keeps the file of a cropped round photo, and stores only its outline', () 
   });
 });
 
-test('repeats the texture of a background, and marks hidden slides', () => {
+test('crops the picture of a background, and marks hidden slides', () => {
   const before =
-    '<p:bg><p:bgPr><a:blipFill><a:blip r:embed="rId7"/><a:tile sx="50000" sy="100000" algn="ctr"/></a:blipFill></p:bgPr></p:bg>';
+    '<p:bg><p:bgPr><a:blipFill><a:blip r:embed="rId7"/><a:stretch><a:fillRect l="-100000"/></a:stretch></a:blipFill></p:bgPr></p:bg>';
   const rels = { rId7: ['image', '../media/tile.png'] } as const;
   const page = importSlide(readTestSlide({ slides: [{ before, rels, attributes: 'show="0"' }] }), SIZE);
-  const tile = { scaleX: 1, scaleY: 2, offsetX: 0, offsetY: 0, align: 'ctr' };
-  expect(page).toMatchObject({ hidden: true, objects: [{ width: 1920, height: 1440, treatment: { tile } }] });
+  expect(page).toMatchObject({ hidden: true, objects: [{ width: 1920, height: 1440, crop: { l: 0.5 } }] });
 });
 
 test('mixes translucent cells with the page', () => {

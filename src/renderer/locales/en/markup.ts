@@ -14,7 +14,7 @@ const markup: English<typeof korean> = {
   unsupportedImage: 'Only PNG, JPG, WebP and SVG images and PDF files can be imported.',
   header: { documentMenu: 'Document menu', download: 'Save as PDF' },
   documents: {
-    new: 'New slides',
+    new: 'New document',
     open: 'Open',
     save: 'Save',
     saveAs: 'Save as',

@@ -11,7 +11,7 @@ const markup = {
   unsupportedImage: 'PNG, JPG, WebP, SVG 이미지와 PDF 파일만 가져올 수 있어요.',
   header: { documentMenu: '문서 메뉴', download: 'PDF로 저장' },
   documents: {
-    new: '새 슬라이드',
+    new: '새 문서',
     open: '열기',
     save: '저장',
     saveAs: '다른 이름으로 저장',

@@ -1,6 +1,6 @@
 /** Lists what is missing or simplified on the imported page. */
 import { sniffImageKind } from '../../../../shared/assets/imageSignatures.ts';
-import type { Fill } from '../model/appearance.ts';
+import type { Fill, PictureAdjustments } from '../model/appearance.ts';
 import type { PptxSlideModel, SlideElement } from '../model/elements.ts';
 import type { TextBody } from '../model/text.ts';
 import { isTableTooLarge } from './tableObjects.ts';
@@ -33,7 +33,15 @@ export interface Omission {
 }
 
 /** Pages support these, some only after converting the file. */
-const SHOWN_PICTURES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif', 'image/bmp', 'image/svg+xml'];
+const SHOWN_PICTURES = [
+  'image/png',
+  'image/jpeg',
+  'image/webp',
+  'image/gif',
+  'image/bmp',
+  'image/svg+xml',
+  'image/tiff',
+];
 
 /** Lists each combination of kind and name once per slide. */
 export function listOmissions(slide: PptxSlideModel, number: number): Omission[] {
@@ -60,7 +68,7 @@ function addElement(element: SlideElement, add: Add): void {
       for (const child of element.children) addElement(child, add);
       return;
     case 'picture':
-      if (element.reflection || element.glow) add('effect');
+      if (element.reflection || element.glow || element.softEdge || isRecolored(element)) add('effect');
       if (element.media) add(element.media.kind, name);
       if (element.model3d) add('model3d', name);
       // A picture without a file is only linked. Links are never loaded.
@@ -106,9 +114,13 @@ const PASSTHROUGH_KINDS = {
   unknown: 'element',
 } as const;
 
+const isRecolored = ({ duotone, clrChange, lum, biLevel }: PictureAdjustments) =>
+  Boolean(duotone || clrChange || lum || biLevel);
+
 /** Gradients that follow the outline of the shape become round ones. */
 function addFill(fill: Fill, add: Add, name?: string): void {
   if (fill.type === 'pattern') add('pattern', name);
+  if (fill.type === 'image' && (fill.tile || isRecolored(fill))) add('effect');
   if (fill.type === 'gradient' && (fill.path === 'rect' || fill.path === 'shape')) add('gradient', name);
 }
 

@@ -1,6 +1,6 @@
 /** The objects that slides are converted to, in the format that drawing pages store. */
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
-import type { PictureAdjustments, Sides } from '../model/appearance.ts';
+import type { Sides } from '../model/appearance.ts';
 
 /** The point of the object that `left` and `top` refer to. */
 type OriginX = 'left' | 'center' | 'right';
@@ -110,32 +110,8 @@ export interface ImportedPicture extends PlacedObject {
   opacity: number;
   /** In page pixels. */
   shadow?: OverlayShadow;
-  treatment?: PictureTreatment;
   /** The outline as SVG path data, in fractions of the box. */
   mask?: string;
-}
-
-/** Changes that pages can't apply to a picture while they show it. They have to be applied to its file. */
-export interface PictureTreatment extends PictureAdjustments {
-  /** The part of the box that the picture covers, as insets in fractions of the box. Negative insets crop it. */
-  fillRect?: Sides;
-  /** Repeats the picture. Without a tile, it is stretched. */
-  tile?: PictureTile;
-  /** SVG path data in page pixels, from the top left corner of the box. Everything outside becomes transparent. */
-  outline?: string;
-  /** The width of a blurred border, in page pixels. */
-  softEdge?: number;
-}
-
-export interface PictureTile {
-  /** Page pixels in one picture pixel. */
-  scaleX: number;
-  scaleY: number;
-  /** In page pixels. */
-  offsetX: number;
-  offsetY: number;
-  /** The corner, side or center of the box where the first tile is: "tl", "ctr", "b" and so on. */
-  align: string;
 }
 
 export interface OverlayTable extends PlacedObject {

@@ -1,15 +1,12 @@
 import { DRAWING_IMAGE_TYPE } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
-import type { ImageFill, PictureAdjustments, Sides } from '../model/appearance.ts';
+import type { ImageFill, Sides } from '../model/appearance.ts';
 import type { PictureElement, ShapeElement } from '../model/elements.ts';
-import type { ImportedPicture, OverlayPath, OverlayShadow, PictureTreatment } from './overlayObjects.ts';
+import type { ImportedPicture, OverlayPath, OverlayShadow } from './overlayObjects.ts';
 import { type PlacedBox, pointOnBox, rounded } from './placement.ts';
 import { overlayShadow, parsePathCommands, shapeOutline, shapePaths } from './shapeObjects.ts';
 
 type UnnamedPicture = Omit<ImportedPicture, 'id'>;
-
-/** Files without a resolution have 96 pixels per inch. */
-const EMU_PER_PIXEL = 9_525;
 
 /** Returns the picture with the area behind it and its frame. */
 export function pictureObjects(
@@ -17,16 +14,11 @@ export function pictureObjects(
   box: PlacedBox,
   scale: number,
 ): (UnnamedPicture | Omit<OverlayPath, 'id'>)[] {
-  const { mediaRef, srcRect, opacity, softEdge, stroke, fill, shadow, ...look } = picture;
+  const { mediaRef, srcRect, opacity, stroke, fill, shadow, ...look } = picture;
   const ground = shapePaths({ ...look, fill, shadow }, box, scale);
-  const treatment = treatmentOf({
-    ...adjustmentsOf(picture),
-    softEdge: softEdge && rounded(softEdge * scale),
-  });
   const object = placedPicture(box, {
     mediaRef,
     opacity,
-    treatment,
     crop: srcRect,
     outline: shapeOutline(look, box),
     // A filled area already casts the shadow.
@@ -42,42 +34,26 @@ export function pictureFillObject(
   scale: number,
   shape?: ShapeElement,
 ): UnnamedPicture {
-  const { mediaRef, alpha, fillRect, tile } = fill;
-  const treatment = treatmentOf({
-    ...adjustmentsOf(fill),
-    fillRect,
-    tile: tile && {
-      scaleX: tile.sx * EMU_PER_PIXEL * scale,
-      scaleY: tile.sy * EMU_PER_PIXEL * scale,
-      offsetX: tile.tx * scale,
-      offsetY: tile.ty * scale,
-      align: tile.algn,
-    },
-  });
+  const { mediaRef, alpha, fillRect } = fill;
   const outline = shape && shapeOutline(shape, box);
   return placedPicture(box, {
     mediaRef,
     opacity: alpha,
-    treatment,
+    crop: fillRect && cropOfFill(fillRect),
     outline,
     shadow: overlayShadow(shape?.shadow, scale),
   });
 }
 
-function adjustmentsOf({ duotone, clrChange, lum, biLevel }: PictureAdjustments): PictureAdjustments {
-  return { duotone, clrChange, lum, biLevel };
-}
-
-/** Returns undefined if the file can be used as it is. */
-function treatmentOf(treatment: PictureTreatment): PictureTreatment | undefined {
-  const entries = Object.entries(treatment).filter(([, value]) => value !== undefined && value !== 0);
-  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+/** The insets of a fill are fractions of the shape, those of a crop are fractions of the picture. */
+function cropOfFill({ l, t, r, b }: Sides): Sides {
+  const [width, height] = [1 - l - r, 1 - t - b];
+  return { l: -l / width, t: -t / height, r: -r / width, b: -b / height };
 }
 
 interface PictureLook {
   mediaRef: string;
   opacity: number | undefined;
-  treatment: PictureTreatment | undefined;
   shadow: OverlayShadow | undefined;
   crop?: Sides | undefined;
   /** SVG path data in page pixels. Undefined for a rectangle. */
@@ -86,12 +62,10 @@ interface PictureLook {
 
 function placedPicture(
   box: PlacedBox,
-  { mediaRef, opacity = 1, treatment, shadow, crop: insets, outline }: PictureLook,
+  { mediaRef, opacity = 1, shadow, crop: insets, outline }: PictureLook,
 ): UnnamedPicture {
   const { x, y, w, h, angle, flipH, flipV } = coveredBox(box, insets);
   const crop = insets && mapSides(insets, (inset) => Math.max(0, inset));
-  // A PDF would cut the shadow off at the mask.
-  const isMask = !treatment && !shadow;
   return {
     type: 'imported-picture',
     mediaRef,
@@ -106,9 +80,8 @@ function placedPicture(
     flipY: flipV,
     opacity,
     ...(crop && { crop }),
-    ...(shadow && { shadow }),
-    ...(outline && isMask && { mask: maskOf(outline, { w, h }) }),
-    ...((treatment || (outline && !isMask)) && { treatment: { ...treatment, ...(outline && { outline }) } }),
+    // A PDF would cut the shadow off at the mask.
+    ...(outline ? { mask: maskOf(outline, { w, h }) } : shadow && { shadow }),
   };
 }
 
@@ -133,15 +106,12 @@ function maskOf(outline: string, { w, h }: Pick<PlacedBox, 'w' | 'h'>): string {
     .join(' ');
 }
 
-/**
- * Creates the stored object. Call it after adding the picture's file to the document. If the picture has a treatment,
- * this must be the treated file, which is cropped already.
- */
+/** Creates the stored object. Call it after adding the picture's file to the document. */
 export function placePicture(
-  { mediaRef: _, type: __, width, height, crop, shadow, treatment, mask, ...object }: ImportedPicture,
+  { mediaRef: _, type: __, width, height, crop, shadow, mask, ...object }: ImportedPicture,
   media: Pick<DrawingOverlayMediaEntry, 'id' | 'width' | 'height'>,
 ) {
-  const { l = 0, t = 0, r = 0, b = 0 } = (!treatment && crop) || {};
+  const { l = 0, t = 0, r = 0, b = 0 } = crop ?? {};
   const shown = { width: Math.max(1, media.width * (1 - l - r)), height: Math.max(1, media.height * (1 - t - b)) };
   const [scaleX, scaleY] = [width / shown.width, height / shown.height];
   return {

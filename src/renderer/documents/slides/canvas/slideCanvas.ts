@@ -175,7 +175,8 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     const own = ownObjects();
     const ids = new Set(own.map(({ id }) => id));
     for (const object of own) {
-      if (object.sornLabelOf) object.evented = !ids.has(object.sornLabelOf) || object === canvas.getActiveObject();
+      const isOpen = object instanceof IText && object.isEditing;
+      if (object.sornLabelOf) object.evented = isOpen || !ids.has(object.sornLabelOf);
     }
   }
 
@@ -408,6 +409,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
       isEndingDrag = false;
     }
   });
+  canvas.on('text:editing:entered', attachLabels);
   // Unfinished text is saved while the user is typing, so that a crash does not lose it. It becomes a single undo step
   // at the end.
   canvas.on('text:changed', () => {

@@ -18,7 +18,7 @@ import { discardPdfImport, newImportBatchId, requireFreePages } from '../import/
 import { drawingSpaceOf } from '../session/drawingCalls.ts';
 import type { SlideSession } from '../session/slideSession.ts';
 import type { DeckRun } from './readDeck.ts';
-import { toStorableImage, treatedImage } from './storableImage.ts';
+import { toStorableImage } from './storableImage.ts';
 
 const PREVIEW_WIDTH = 960;
 
@@ -157,17 +157,17 @@ async function addPages(
 
 type ReadPicture = (picture: ImportedPicture) => Promise<StoredMedia | null>;
 
-/** Stores each image once, even if several slides show it in the same way. */
+/** Stores each image once, even if several slides show it. */
 function createPictureStore(
   pictures: ImportedPresentation['pictures'],
   addPicture: DeckTarget['addPicture'],
 ): ReadPicture {
   const stored = new Map<string, ReturnType<ReadPicture>>();
-  async function store(picture: ImportedPicture): ReturnType<ReadPicture> {
-    const bytes = pictures.get(picture.mediaRef);
+  async function store(mediaRef: string): ReturnType<ReadPicture> {
+    const bytes = pictures.get(mediaRef);
     if (!bytes) return null;
     try {
-      return await addPicture(await (picture.treatment ? treatedImage(bytes, picture) : toStorableImage(bytes)));
+      return await addPicture(await toStorableImage(bytes));
     } catch (error) {
       // A missing document or a changed account ends the import. An image that cannot be converted is only left out.
       if (/account|not_found|revision_conflict/.test(codeOf(error) ?? '')) throw error;
@@ -175,11 +175,9 @@ function createPictureStore(
       return null;
     }
   }
-  return (picture) => {
-    const { mediaRef, treatment, crop, width, height } = picture;
-    const key = treatment ? JSON.stringify([mediaRef, treatment, crop, width, height]) : mediaRef;
-    const known = stored.get(key) ?? store(picture);
-    stored.set(key, known);
+  return ({ mediaRef }) => {
+    const known = stored.get(mediaRef) ?? store(mediaRef);
+    stored.set(mediaRef, known);
     return known;
   };
 }

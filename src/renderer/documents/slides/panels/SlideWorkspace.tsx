@@ -74,6 +74,8 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     const place = stage.current;
     if (!place) return;
     const element = document.createElement('canvas');
+    // Otherwise, texts are drawn in another font than the one with which the canvas library measures them.
+    element.lang = '';
     place.prepend(element);
     const words = () => ({ legend: t('measures.legend'), pieces: (count: number) => t('measures.pieces', { count }) });
     const made = createWorkspace(element, session, {
