@@ -46,7 +46,7 @@ import { copyDocument, findHomeProject, NEW_DOCUMENTS, type NewDocument, openDoc
 import { readDocuments } from './readDocuments.ts';
 
 export function DocumentBrowser({ space }: { space: LibrarySpace }) {
-  const { t, i18n } = useTranslation(['fileLibrary', 'officeFiles', 'pages', 'sheets', 'markup']);
+  const { t, i18n } = useTranslation(['fileLibrary', 'officeFiles', 'pages', 'sheets', 'slideCards', 'markup']);
   const [documents, reload] = useLoaded(() => readDocuments(space));
   const change = useChanges(reload);
   const [filter, setFilter] = useState<Omit<DocumentFilter, 'language'>>({
@@ -104,7 +104,7 @@ export function DocumentBrowser({ space }: { space: LibrarySpace }) {
           entries: [
             { label: t('pages:create'), icon: DOCUMENT_ICONS.doc, run: () => void create('doc') },
             { label: t('sheets:create'), icon: DOCUMENT_ICONS.sheet, run: () => void create('sheet') },
-            { label: t('markup:documents.new'), icon: DOCUMENT_ICONS.slide, run: () => void create('slide') },
+            { label: t('slideCards:create'), icon: DOCUMENT_ICONS.slide, run: () => void create('slide') },
           ],
         },
       ]}

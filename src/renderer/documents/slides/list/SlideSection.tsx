@@ -99,7 +99,7 @@ export function SlideSection({ boardId, canEdit, presentations }: SlideSectionPr
               restore={restore}
             />
             <ActionMenu groups={ways}>
-              <Button icon={Plus}>{t('documents.new')}</Button>
+              <Button icon={Plus}>{t('slideCards:create')}</Button>
             </ActionMenu>
           </>
         )}
