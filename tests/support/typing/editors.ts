@@ -5,18 +5,15 @@ import { typeInPages } from './pages.ts';
 import type { TypingOptions } from './run.ts';
 import { typeInSchedule } from './schedule.ts';
 import { typeInSheets } from './sheet.ts';
-import { typeOnSlides } from './slides.ts';
-import { typeInBoardTables, typeInPageTables, typeInSlideTables } from './tables.ts';
+import { typeInBoardTables, typeInPageTables } from './tables.ts';
 
 /** Each returns a description of the rounds that ended with unexpected content. */
 export const TYPING_EDITORS: Record<string, (desk: TypingDesk, options: TypingOptions) => Promise<string[]>> = {
   sheets: typeInSheets,
   estimates: typeInEstimates,
   board: typeOnBoards,
-  slides: typeOnSlides,
   schedule: typeInSchedule,
   pages: typeInPages,
   'board tables': typeInBoardTables,
-  'slide tables': typeInSlideTables,
   'page tables': typeInPageTables,
 };

@@ -1,4 +1,4 @@
-/** Where tables are on the screen of boards, slides and pages, and what the screen and the server contain. */
+/** Where tables are on the screen of boards and pages, and what the screen and the server contain. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
@@ -141,94 +141,6 @@ function readShownCells(page: Page): Promise<Cells> {
     );
     return [...rows.map(({ cells }) => [...cells].map((cell) => cell.textContent)), ...(others.length ? [others] : [])];
   });
-}
-
-const PAGE = { width: 1684, height: 1190 };
-const PAGE_MARGIN = 80;
-/** In units of the page. */
-const CELL = { width: 240, height: 90 };
-const CORNER = { x: 100, y: 100 };
-const READY = '[data-slide-stage][aria-busy="false"]';
-
-export function slideTable(desk: TypingDesk): TableDocument {
-  const { page, program, projectId } = desk;
-  let [address, other] = ['', ''];
-
-  async function onPage(x: number, y: number): Promise<Point> {
-    const stage = (await page.locator(READY).boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
-    const zoom = Math.min((stage.width - PAGE_MARGIN) / PAGE.width, (stage.height - PAGE_MARGIN) / PAGE.height);
-    return {
-      x: stage.x + (stage.width - PAGE.width * zoom) / 2 + x * zoom,
-      y: stage.y + (stage.height - PAGE.height * zoom) / 2 + y * zoom,
-    };
-  }
-  const pointOf = (row: number, column: number) =>
-    onPage(CORNER.x + (column + 0.5) * CELL.width, CORNER.y + (row + 0.5) * CELL.height);
-
-  const besideTable = () => onPage(1500, 1000);
-
-  async function createSlides(): Promise<string> {
-    await openAddress(page, `#/project?id=${projectId}`);
-    await page.getByRole('button', { name: '새 슬라이드', exact: true }).first().click();
-    await page.getByRole('menuitem', { name: '빈 슬라이드' }).click();
-    await page.locator(READY).waitFor();
-    return new URL(page.url()).hash;
-  }
-
-  const describe = (objects: readonly unknown[]) => {
-    const [table, ...others] = objects.map(recordOf);
-    return withOthers(
-      cellsOfModel(table?.sornTable),
-      others.map((object) => JSON.stringify(object)),
-    );
-  };
-
-  async function readStored(): Promise<Cells> {
-    const id = new URLSearchParams(address.split('?')[1]).get('document');
-    const answer = await program.invoke('drawing-document:load', { documentSpace: { kind: 'personal' }, id });
-    if (!answer.ok) throw new Error(answer.error);
-    return describe(listOf(answer.document.overlayJson.objects));
-  }
-
-  return {
-    async create() {
-      other ||= await createSlides();
-      address = await createSlides();
-      await page.keyboard.press('b');
-      const [from, to] = [await onPage(CORNER.x, CORNER.y), await pointOf(2.5, 2.5)];
-      await page.mouse.move(from.x, from.y);
-      await page.mouse.down();
-      await page.mouse.move(to.x, to.y, { steps: 5 });
-      await page.mouse.up();
-      return emptyCells(3, 3);
-    },
-    async leaveAndReturn() {
-      await page.locator(READY).evaluate((stage) => stage.setAttribute('data-left', ''));
-      await openAddress(page, other);
-      await page.locator(`${READY}:not([data-left])`).waitFor();
-      await page.locator(READY).evaluate((stage) => stage.setAttribute('data-left', ''));
-      await openAddress(page, address);
-      await page.locator(`${READY}:not([data-left])`).waitFor();
-    },
-    pointOf,
-    beside: besideTable,
-    /** The page is drawn on a canvas, so the table is copied. */
-    async readScreen() {
-      const { x, y } = await besideTable();
-      await page.mouse.click(x, y);
-      for (const key of ['Control+a', 'Control+c']) await page.keyboard.press(key);
-      const content = await page.evaluate(async () => {
-        const [item] = await navigator.clipboard.read();
-        const html = await item
-          ?.getType('text/html')
-          .then((blob) => blob.text())
-          .catch(() => '');
-        return /data-slide-content="([^"]+)"/.exec(html ?? '')?.[1] ?? '';
-      });
-      return describe(listOf(recordOf(content && JSON.parse(decodeURIComponent(content))).objects));
-    },
-    readStored,
-  };
 }
 
 /** Documents whose tables are elements of the page. */

@@ -1,4 +1,4 @@
-/** The model of a table on a board, in slides or in a page, and the keys that are pressed in it. */
+/** The model of a table on a board or in a page, and the keys that are pressed in it. */
 import { pickFrom } from '../seededRandom.ts';
 import { change, type History, startHistory, undoAndRedo } from './history.ts';
 import {

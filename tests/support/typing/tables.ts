@@ -1,8 +1,8 @@
-/** Tables on boards, in slides and in pages. */
+/** Tables on boards and in pages. */
 import { seededRandom } from '../seededRandom.ts';
 import type { TypingDesk } from './desk.ts';
 import { runTyping, type TypingOptions } from './run.ts';
-import { boardTable, pageTable, slideTable, type TableDocument } from './tableDocuments.ts';
+import { boardTable, pageTable, type TableDocument } from './tableDocuments.ts';
 import {
   applyAction,
   type Cells,
@@ -19,7 +19,6 @@ type TypeIn = (desk: TypingDesk, options: TypingOptions) => Promise<string[]>;
 
 export const typeInBoardTables: TypeIn = (desk, options) =>
   run(desk, options, boardTable(desk), { selectsCells: true });
-export const typeInSlideTables: TypeIn = (desk, options) => run(desk, options, slideTable(desk), {});
 export const typeInPageTables: TypeIn = (desk, options) => run(desk, options, pageTable(desk), { isInText: true });
 
 async function run(
