@@ -18,7 +18,6 @@ const markup: English<typeof korean> = {
     open: 'Open',
     save: 'Save',
     saveAs: 'Save as',
-    saveAsName: 'New name',
     untitled: 'Untitled slides',
     copyOf: 'Copy of {{name}}',
     boardView: 'Show slides from',
@@ -68,7 +67,6 @@ const markup: English<typeof korean> = {
     lockedByYou:
       'This account is editing in another window or on another computer. Close it there to edit here. If the app has just crashed, wait about a minute.',
     lockedBySomebody: 'Someone else is editing. You can view the slides until they’re done.',
-    viewOnly: 'You can only view these slides now, so nothing was typed.',
     editHere: 'Edit here',
     tryAgain: 'Check again',
     conflict: 'This page was also changed somewhere else. Which version do you want to keep?',
@@ -76,7 +74,6 @@ const markup: English<typeof korean> = {
     keepTheirs: 'Use the other version',
     saveFailed: 'Couldn’t save your changes.',
     cardsLeftOut: 'Some items can’t be pasted on slides, so they were left out.',
-    tableAsText: 'The table has too many cells for a slide, so it was pasted as text.',
     ungroupable:
       'Dimensions, tables and review comments can’t be grouped. To move everything together, select it all and drag it.',
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',
@@ -188,8 +185,6 @@ const markup: English<typeof korean> = {
     missing: 'Set the scale (K) to see real dimensions.',
     perUnit: '100 px = {{length}}',
     otherPlan: 'The scale was set on another plan. Set it again (K) to measure this one.',
-    ofOtherPlan: 'Measured with the scale of another plan. If this image has its own scale, set it there (K).',
-    several: 'Varies by plan or direction',
     invalid: 'Enter a length greater than 0, such as 2400 or 2.4 m.',
   },
   measures: {
@@ -197,7 +192,7 @@ const markup: English<typeof korean> = {
     pieces: '{{count}} pcs',
     name: 'Name',
     onMaster: 'You can’t measure on the master page, because each page has its own scale.',
-    crossing: 'The sides cross, so the area can’t be measured. Undo the last point and continue.',
+    crossing: 'The sides cross, so the area can’t be measured. Press Esc and draw it again.',
   },
   stamps: { approved: 'APPROVED', revise: 'REVISE', check: 'CHECKED', hold: 'ON HOLD', kind: 'Stamp type' },
   review: {
@@ -233,7 +228,6 @@ const markup: English<typeof korean> = {
     right: 'Right',
   },
   object: {
-    several: '{{count}} selected',
     text: 'Text',
     shape: 'Shape',
     line: 'Line',

@@ -15,7 +15,6 @@ const markup = {
     open: '열기',
     save: '저장',
     saveAs: '다른 이름으로 저장',
-    saveAsName: '새 이름',
     untitled: '제목 없는 슬라이드',
     copyOf: '{{name}} 복사본',
     boardView: '보여 줄 범위',
@@ -64,7 +63,6 @@ const markup = {
     lockedByYou:
       '이 계정으로 다른 컴퓨터나 창에서 편집하고 있어요. 그쪽을 닫으면 곧 여기서 편집할 수 있어요. 앱이 갑자기 종료됐다면 1분쯤 기다려 주세요.',
     lockedBySomebody: '다른 사람이 편집하고 있어요. 지금은 보기만 할 수 있어요.',
-    viewOnly: '지금은 보기만 할 수 있어서 입력되지 않았어요.',
     editHere: '여기서 편집',
     tryAgain: '다시 확인',
     conflict: '다른 곳에서 이 쪽을 변경했어요. 어떤 버전을 남길까요?',
@@ -72,7 +70,6 @@ const markup = {
     keepTheirs: '다른 버전 사용',
     saveFailed: '변경을 저장하지 못했어요.',
     cardsLeftOut: '일부 항목은 슬라이드에 붙여넣을 수 없어서 제외했어요.',
-    tableAsText: '표의 셀이 너무 많아서 텍스트로 붙여넣었어요.',
     ungroupable: '치수, 표, 검토 의견은 그룹에 넣을 수 없어요. 함께 옮기려면 모두 선택한 채로 끌어 주세요.',
     conflictCopy: '동시에 바뀐 내용이 있어서 내 변경을 ‘{{title}}’에 따로 남겼어요.',
     openCopy: '사본 열기',
@@ -180,8 +177,6 @@ const markup = {
     missing: '축척 맞추기(K)를 먼저 하면 실제 치수로 보여요.',
     perUnit: '100px = {{length}}',
     otherPlan: '다른 도면에 맞춘 축척이에요. 이 도면을 재려면 축척을 다시 맞추세요(K).',
-    ofOtherPlan: '다른 도면의 축척으로 쟀어요. 이 이미지의 축척이 다르면 그 위에서 축척을 맞추세요(K).',
-    several: '도면이나 방향마다 달라요',
     invalid: '0보다 큰 길이를 입력하세요. 예: 2400, 2.4 m',
   },
   measures: {
@@ -189,7 +184,7 @@ const markup = {
     pieces: '{{count}}개',
     name: '이름',
     onMaster: '마스터 페이지에서는 치수를 잴 수 없어요. 쪽마다 축척이 달라요.',
-    crossing: '변이 서로 교차해서 면적을 잴 수 없어요. 실행 취소로 마지막 점을 지우고 이어서 그려 주세요.',
+    crossing: '변이 서로 교차해서 면적을 잴 수 없어요. Esc를 누르고 다시 그려 주세요.',
   },
   stamps: { approved: '승인', revise: '수정', check: '확인', hold: '보류', kind: '도장 종류' },
   review: {
@@ -224,7 +219,6 @@ const markup = {
     right: '오른쪽',
   },
   object: {
-    several: '{{count}}개 선택됨',
     text: '텍스트',
     shape: '도형',
     line: '선',

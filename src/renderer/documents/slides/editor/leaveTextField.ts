@@ -1,10 +1,5 @@
 const TEXT_FIELDS = 'textarea, input[type="text"]:not([readonly]), input:not([type], [readonly])';
 
-/** Returns whether the user can type, which includes texts on the canvas. */
-export function isInTextField(): boolean {
-  return document.activeElement?.matches(TEXT_FIELDS) === true;
-}
-
 /**
  * Ends typing in a field of the canvas or the properties panel, which applies the text to its object. Without this,
  * text that was typed last would not be saved when the page changes or the window closes.

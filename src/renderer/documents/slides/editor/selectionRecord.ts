@@ -198,9 +198,6 @@ export function toggleTextStyle(surface: SlideCanvas, style: CharacterLook): voi
   if (look) changeLook(surface, objects, { text: { [style]: !look[style] } });
 }
 
-export const toggledStyle = (current: Letters, style: CharacterLook) =>
-  characterStyleOf({ [style]: !HAS_STYLE[style](current) });
-
 function changeObject(surface: SlideCanvas, object: FabricObject, change: LookChange): void {
   const { color, strokeWidth, opacity, dash, filled, text } = change;
   if (opacity !== undefined) object.set({ opacity });

@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  eraseFromPolyline,
-  freeShifts,
-  hasCrossingSides,
-  picturePlaces,
-  polygonArea,
-  polygonLabelPoint,
-} from './geometry.ts';
+import { eraseFromPolyline, hasCrossingSides, picturePlaces, polygonArea, polygonLabelPoint } from './geometry.ts';
 
 const line = (count: number) => Array.from({ length: count }, (_, x) => ({ x, y: 0 }));
 
@@ -76,15 +69,6 @@ test('places the label of an L-shaped room in the center of its bounding box if 
   ].map(([x = 0, y = 0]) => ({ x, y }));
   expect(polygonArea(points)).toBe(1900);
   expect(polygonLabelPoint(points)).toEqual({ x: 50, y: 50 });
-});
-
-test('moves an enlarged text at the lower edge back onto the page, unless it would cover another one', () => {
-  const [page, text] = [
-    { width: 100, height: 100 },
-    { x: 0, y: 90, width: 50, height: 20 },
-  ];
-  expect(freeShifts(text, [], page)).toEqual([-10]);
-  expect(freeShifts(text, [{ x: 0, y: 75, width: 50, height: 10 }], page)).toEqual([-35]);
 });
 
 test.each([

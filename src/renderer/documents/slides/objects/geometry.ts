@@ -1,6 +1,6 @@
 /** Calculations with points, polygons and strokes. They don't need a canvas. */
 import type { FabricObject, XY } from 'fabric';
-import { overlaps, type Rect } from '../../../../shared/board/geometry/rects.ts';
+import type { Rect } from '../../../../shared/board/geometry/rects.ts';
 import type { Size } from '../../../../shared/board/model.ts';
 import { clampNumber } from '../../../../shared/records/numbers.ts';
 
@@ -11,13 +11,6 @@ export function distance(a: XY, b: XY): number {
 export function boxOf(object: FabricObject): Rect {
   const { left: x, top: y, width, height } = object.getBoundingRect();
   return { x, y, width, height };
-}
-
-/** Returns how much of `box` is covered by `other`, from 0 to 1. */
-export function coveredShare(box: Rect, other: Rect): number {
-  const width = Math.min(box.x + box.width, other.x + other.width) - Math.max(box.x, other.x);
-  const height = Math.min(box.y + box.height, other.y + other.height) - Math.max(box.y, other.y);
-  return (Math.max(0, width) * Math.max(0, height)) / (box.width * box.height);
 }
 
 /**
@@ -32,28 +25,6 @@ export function shiftOntoPage({ x, y, width, height }: Rect, page: Size, margin 
 
 export function moved({ x, y, width, height }: Rect, by: XY): Rect {
   return { x: x + by.x, y: y + by.y, width, height };
-}
-
-/** Returns how far a box has to move down, or else up, to cover none of the others. Returns 0 if there is no room for it. */
-export function shiftBesideOthers(box: Rect, others: readonly Rect[], page: Size): number {
-  return freeShifts(box, others, page)[0] ?? 0;
-}
-
-/** Returns the ways after which the box is on the page and covers none of the others: first those down, then those up. */
-export function freeShifts(box: Rect, others: readonly Rect[], page: Size): number[] {
-  // Pasted boards can have thousands of texts. Comparing all of them with each other would take many seconds.
-  const inColumn = others.filter(({ x, width }) => x < box.x + box.width && box.x < x + width);
-  const isFree = (shift: number) => !inColumn.some((other) => overlaps(moved(box, { x: 0, y: shift }), other));
-  const isOnPage = (shift: number) => box.y + shift >= 0 && box.y + shift + box.height <= page.height;
-  const down = inColumn.map(({ y, height }) => y + height - box.y).filter((shift) => shift > 0);
-  const up = inColumn.map(({ y }) => y - box.height - box.y).filter((shift) => shift < 0);
-  const shifts = [
-    0,
-    shiftOntoPage(box, page).y,
-    ...down.sort((one, other) => one - other),
-    ...up.sort((one, other) => other - one),
-  ];
-  return shifts.filter((shift) => isOnPage(shift) && isFree(shift));
 }
 
 export function keepOnPage(object: FabricObject, page: Size): void {

@@ -1,7 +1,6 @@
 /** The style of new objects. It depends on the user's choice and on the size of the page. */
 
 import { SLIDE_DRAFT_DASHES, SLIDE_DRAFT_FONTS } from '../../../../shared/drawing/slideDraft/slideDraftFormat.ts';
-import { parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
 
 export const DASH_STYLES = ['solid', 'dash', 'dot', 'dashDot'] as const;
 export type DashStyle = (typeof DASH_STYLES)[number];
@@ -37,31 +36,6 @@ export const DEFAULT_STYLE: MarkupStyle = {
   underline: false,
   align: 'left',
 };
-
-const COLORS_KEY = 'sorn.slideColors';
-const COLOR = /^#[0-9a-f]{6}$/i;
-
-/** Returns the default style with the colors that the user chose last. */
-export function rememberedStyle(): MarkupStyle {
-  try {
-    const { color, textColor } = recordOf(parsedJson(localStorage.getItem(COLORS_KEY) ?? ''));
-    return {
-      ...DEFAULT_STYLE,
-      ...(typeof color === 'string' && COLOR.test(color) && { color }),
-      ...(typeof textColor === 'string' && COLOR.test(textColor) && { textColor }),
-    };
-  } catch {
-    return DEFAULT_STYLE; // The storage is not available.
-  }
-}
-
-export function rememberColors({ color, textColor }: MarkupStyle): void {
-  try {
-    localStorage.setItem(COLORS_KEY, JSON.stringify({ color, textColor }));
-  } catch {
-    // The storage is full. The colors are only remembered until the slides are closed.
-  }
-}
 
 export const MARKUP_FONT = SLIDE_DRAFT_FONTS.Pretendard;
 export const PAPER_COLOR = '#FFFFFF';
