@@ -228,6 +228,7 @@ const markup: English<typeof korean> = {
     right: 'Right',
   },
   object: {
+    several: '{{count}} selected',
     text: 'Text',
     shape: 'Shape',
     line: 'Line',

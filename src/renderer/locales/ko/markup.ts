@@ -219,6 +219,7 @@ const markup = {
     right: '오른쪽',
   },
   object: {
+    several: '{{count}}개 선택됨',
     text: '텍스트',
     shape: '도형',
     line: '선',
