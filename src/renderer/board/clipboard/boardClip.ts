@@ -2,7 +2,7 @@
 
 import { splitAssetIds } from '../../../shared/board/assets/splitAssetIds.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
-import { inContentOrder } from '../../../shared/board/geometry/contentOrder.ts';
+import { readingRows } from '../../../shared/board/geometry/readingOrder.ts';
 import type { BoardEdge, BoardNode, FlowStroke, Point } from '../../../shared/board/model.ts';
 import type { TableModel } from '../../../shared/board/table/tableModel.ts';
 import { tableToHtml, tableToText } from '../../../shared/board/table/tableTransfer.ts';
@@ -75,12 +75,11 @@ function withCurrentTitle(canvas: BoardCanvasCore, node: BoardNode): BoardNode {
 const MARK = 'data-board-clip';
 
 /**
- * Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute. `images` are the
- * elements for the nodes that show images.
+ * Other programs paste the readable text of this HTML. A board finds the complete clip in a data attribute.
  */
-export function clipToHtml(clip: BoardClip, images: ReadonlyMap<string, string> = new Map()): string {
+export function clipToHtml(clip: BoardClip): string {
   const bytes = new TextEncoder().encode(JSON.stringify(clip));
-  const content = inReadingOrder(clip.nodes).map((node) => images.get(node.id) ?? nodeToHtml(node));
+  const content = inReadingOrder(clip.nodes).map(nodeToHtml);
   return `<div ${MARK}="${bytes.toBase64()}"></div>${content.join('')}`;
 }
 
@@ -135,9 +134,11 @@ export function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
   const children = Map.groupBy(nodes, ({ parentId }) => (parentId && ids.has(parentId) ? parentId : ''));
   const inFrame = (id: string): BoardNode[] => {
     const items = (children.get(id) ?? []).map((node) => {
-      return { node, ...node.position, ...sizeOf(node), isImage: isImage(node) };
+      return { id: node.id, node, ...node.position, ...sizeOf(node) };
     });
-    return inContentOrder(items).flatMap(({ node }) => [node, ...inFrame(node.id)]);
+    return readingRows(items)
+      .flat()
+      .flatMap(({ node }) => [node, ...inFrame(node.id)]);
   };
   return inFrame('');
 }

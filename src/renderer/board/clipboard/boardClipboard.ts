@@ -37,7 +37,7 @@ import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
 import { textsAndTables } from './copiedParts.ts';
-import { readCopiedPicture, writeCopiedPictures } from './copiedPicture.ts';
+import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import {
   bringClip,
   clipBounds,
@@ -130,7 +130,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
     event.clipboardData.setData('text/html', copy.html);
     event.clipboardData.setData('text/plain', copy.text);
     event.preventDefault();
-    if (copy.clip) void writeCopiedPictures(canvas, copy.clip, copy.html);
+    if (copy.clip) void writeCopiedPicture(canvas, copy.clip, copy.html);
     return true;
   }
 

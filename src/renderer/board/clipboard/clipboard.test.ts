@@ -20,7 +20,7 @@ import {
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
 import { copiedParts, textsAndTables } from './copiedParts.ts';
-import { writeCopiedPictures } from './copiedPicture.ts';
+import { writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
 import { adoptLayerStack, layerStacksOf } from './layerStacks.ts';
@@ -70,11 +70,11 @@ test('a large copied picture does not replace what the user copies after it', as
   const canvas = { assets: { readFile: async () => new Blob() } } as unknown as BoardCanvasCore;
   const clip = { nodes: [node('photo_1', { assetId: 'a' })], strokes: [] } as unknown as BoardClip;
 
-  const copied = writeCopiedPictures(canvas, clip, '<div></div>');
+  const copied = writeCopiedPicture(canvas, clip, '<div></div>');
   document.dispatchEvent(new Event('copy', { bubbles: true }));
   await copied;
   expect(written).toEqual([]);
-  await writeCopiedPictures(canvas, clip, '<div></div>');
+  await writeCopiedPicture(canvas, clip, '<div></div>');
   expect(written).toEqual(['png']);
 });
 

@@ -5,7 +5,6 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
 import { createScene, type Scene } from '../../board/canvas/scene.ts';
 import { clipFromHtml, clipToText, inReadingOrder, isImage, nodeToHtml } from '../../board/clipboard/boardClip.ts';
-import { drawMarks, drawSketch, type ImageMarks, marksOnImages, sketchOf } from '../../board/clipboard/copiedMarks.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
@@ -26,17 +25,12 @@ export interface CopiedFromBoard {
   /** The cards of files, pages and other documents, and shapes without text. */
   cards: readonly BoardNode[];
   hasImages: boolean;
-  /** Whether something was drawn beside the other items. Pages show it as an image. */
-  hasSketch?: boolean;
   /** True for a single table or texts only, which most documents can paste like those of other programs. */
   isPlain: boolean;
   boardId: ProjectId;
-  /** Returns the images by the id of their node, without the marks on them. Otherwise like `readImages`. */
+  /** Returns the images by the id of their node. Otherwise like `readImages`. */
   readImagesById(): Promise<ReadonlyMap<string, File>>;
-  /**
-   * Returns the images with their marks, and the sketch as an image. Leaves out images that are not available now, and tells
-   * the user. Rejects if none is available.
-   */
+  /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
   /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
   readHtml(store: (image: File) => Promise<string>): Promise<{ html: string; failedCount: number }>;
@@ -61,21 +55,16 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
   const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !hasText(node)));
   const texts = others.filter((node) => !cards.includes(node) && hasText(node));
   const hasImages = images.length > 0;
-  const sketch = sketchOf(clip);
   const isPlain =
     !hasImages && cards.length === 0 && clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
-  const read = async (node: BoardNode, marks?: ImageMarks) =>
-    readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node), marks);
-  async function readAll(
-    nodes: readonly BoardNode[],
-    marks?: ReadonlyMap<string, ImageMarks>,
-  ): Promise<ReadonlyMap<string, File>> {
-    const reads = nodes.map(async (node) => [node.id, await read(node, marks?.get(node.id))] as const);
+  const read = async (node: BoardNode) => readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node));
+  async function readAll(): Promise<ReadonlyMap<string, File>> {
+    const reads = images.map(async (node) => [node.id, await read(node)] as const);
     const results = await Promise.allSettled(reads);
     const files = new Map(results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : [])));
     const failure = results.find((result) => result.status === 'rejected');
     if (failure && files.size === 0) throw failure.reason;
-    if (failure) void reportMissing(nodes.length - files.size);
+    if (failure) void reportMissing(images.length - files.size);
     return files;
   }
 
@@ -85,22 +74,20 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
     strokes: clip.strokes,
     cards,
     hasImages,
-    hasSketch: sketch !== null,
     isPlain,
     boardId: clip.boardId,
-    readImagesById: () => readAll(images),
-    readImages: async () => [...(await readAll(sketch ? [...images, sketch] : images, marksOnImages(clip))).values()],
+    readImagesById: readAll,
+    readImages: async () => [...(await readAll()).values()],
     async readHtml(store) {
       const parts: string[] = [];
-      const marks = marksOnImages(clip);
       let failedCount = 0;
-      for (const node of sketch ? inReadingOrder([...clip.nodes, sketch]) : nodes) {
-        if (!isImage(node) && node !== sketch) {
+      for (const node of nodes) {
+        if (!isImage(node)) {
           parts.push(nodeToHtml(node));
           continue;
         }
         try {
-          const image = await read(node, marks.get(node.id));
+          const image = await read(node);
           parts.push(`<img src="${escapeHtml(await store(image))}" alt="${escapeHtml(image.name)}">`);
         } catch (error) {
           console.warn('[board] a copied image could not be pasted:', error);
@@ -126,20 +113,15 @@ async function withFinalImage(boardId: ProjectId, node: BoardNode): Promise<Boar
   return board && isLayerImageOutdated(node) ? finalNodeOf(board, node) : node;
 }
 
-async function readImage(
-  assets: Pick<StoredAssets, 'readFile'>,
-  node: BoardNode,
-  marks: ImageMarks | undefined,
-): Promise<File> {
+async function readImage(assets: Pick<StoredAssets, 'readFile'>, node: BoardNode): Promise<File> {
   const { assetId, turns } = pictureOf(node);
-  const stored = assetId ? await assets.readFile(assetId) : await drawSketch(node).convertToBlob();
-  const image = turns || marks ? await redrawn(stored, turns, marks) : stored;
+  const stored = await assets.readFile(String(assetId));
+  const image = turns ? await rotated(stored, turns) : stored;
   return new File([image], nodeDisplayTitle(node), { type: image.type });
 }
 
-async function redrawn(stored: Blob, turns: NodePicture['turns'], marks: ImageMarks | undefined): Promise<Blob> {
+async function rotated(stored: Blob, turns: NodePicture['turns']): Promise<Blob> {
   const surface = drawPicture(await createImageBitmap(stored), turns);
-  if (marks) drawMarks(surface, marks);
   // As PNG, a large photo would exceed the limit for uploads.
   return surface.convertToBlob({ type: stored.type, quality: 0.92 });
 }

@@ -9,7 +9,6 @@ import {
   positionChanges,
   quarterTurnBounds,
 } from './arranging.ts';
-import { inContentOrder } from './contentOrder.ts';
 import { resizeScaleLimits } from './groupResize.ts';
 import { buildLiveDragState, mergeRemoteDrags } from './liveDrags.ts';
 import { type CanvasNode, measureSelectionBounds } from './measures.ts';
@@ -98,48 +97,6 @@ it('orders cards row by row', () => {
     'right',
     'below',
   ]);
-});
-
-it.each([
-  // The names are in the expected order. Each item has x, y, width and height.
-  [
-    'notes beside a photo',
-    { photo: [0, 0, 400, 400], n1: [424, 0, 90, 90], n2: [420, 100, 90, 90], n3: [422, 200, 90, 90] },
-  ],
-  [
-    'notes before a photo',
-    { n1: [4, 0, 90, 90], n2: [0, 100, 90, 90], n3: [2, 200, 90, 90], photo: [120, 0, 400, 400] },
-  ],
-  ['a title above texts at its left', { title: [300, 0, 200, 40], n1: [0, 60, 200, 30], n2: [0, 100, 250, 30] }],
-  [
-    'rows of photos that touch each other',
-    { photo1: [0, 10, 200, 140], photo2: [220, 0, 200, 160], photo3: [10, 155, 200, 90], photo4: [230, 170, 200, 90] },
-  ],
-  [
-    'photos with captions',
-    {
-      ...{ title: [0, -60, 300, 40], photo1: [0, 0, 200, 150], n1: [0, 160, 90, 30], photo2: [220, 0, 200, 150] },
-      ...{ n2: [220, 160, 90, 30], photo3: [0, 230, 200, 150], n3: [0, 390, 90, 30], photo4: [220, 230, 200, 150] },
-      ...{ n4: [220, 390, 90, 30], end: [0, 440, 420, 30] },
-    },
-  ],
-  [
-    'photos below their labels',
-    {
-      ...{ n1: [0, 0, 90, 30], photo1: [0, 40, 200, 150], n2: [220, 0, 90, 30], photo2: [220, 40, 200, 150] },
-      ...{ n3: [0, 230, 90, 30], photo3: [0, 270, 200, 150], n4: [220, 230, 90, 30], photo4: [220, 270, 200, 150] },
-    },
-  ],
-  [
-    'photos and texts in turn',
-    { photo1: [0, 0, 200, 150], n1: [220, 0, 200, 150], n2: [0, 170, 200, 150], photo2: [220, 170, 200, 150] },
-  ],
-  ['texts on a photo', { photo: [0, 0, 400, 400], n1: [250, 20, 90, 30], n2: [20, 200, 90, 30] }],
-])('reads %s in order', (_case, places: Record<string, number[]>) => {
-  const items = Object.entries(places).map(([id, [x = 0, y = 0, width = 0, height = 0]]) => {
-    return { id, x, y, width, height, isImage: id.startsWith('photo') };
-  });
-  expect(inContentOrder(items.toReversed()).map(({ id }) => id)).toEqual(Object.keys(places));
 });
 
 it('arranges nodes in rows of the dragged width', () => {

@@ -48,7 +48,7 @@ export function takeOutsideContent(editor: PageEditorCore, data: DataTransfer, b
   const addresses = data.getData('text/uri-list');
   const board = readCopiedFromBoard(html);
   let pasted: Promise<unknown>;
-  if (board?.hasImages || board?.hasSketch) {
+  if (board?.hasImages) {
     showPasteNotice('copying', {});
     pasted = board
       .readHtml((image) => uploadPageImage(image))
