@@ -1,5 +1,5 @@
 /**
- * Reads the formulas of a sheet. In older workbooks, a formula that was filled into several cells is stored only once. The
+ * Reads the formulas of a sheet. A formula that was filled into several cells can be stored only once. The
  * other cells refer to it by its `si`, and its references are adjusted to their position.
  */
 import {

@@ -5,6 +5,7 @@ import {
   FormulaCalculationSessionService,
   InsertFunctionOperation,
   SetImageFormulaDataMutation,
+  SetScrollRelativeCommand,
   SheetPermissionCheckController,
   UniverSheetsCorePreset,
 } from '@univerjs/preset-sheets-core';
@@ -122,6 +123,15 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   api.addEvent(api.Event.BeforeSheetEditEnd, ({ value, isConfirm }) => {
     typedText = isConfirm ? value.toPlainText().trim() : '';
   });
+
+  // On phones, one finger scrolls. The editor would select cells.
+  const scroll = (event: PointerEvent) => {
+    if (event.pointerType !== 'touch' || !(event.target instanceof HTMLCanvasElement)) return;
+    event.stopPropagation();
+    const offset = { offsetX: -event.movementX, offsetY: -event.movementY };
+    void api.executeCommand(SetScrollRelativeCommand.id, offset);
+  };
+  container.addEventListener('pointermove', scroll, { capture: true });
 
   keepTypedCells(api, injector);
   keepPastedCells(api, injector);
