@@ -48,7 +48,7 @@ export async function importPresentation(
         ...listOmissions(slide, index + 1),
         ...(hasSpeakerNotes(archive, path) ? [{ slide: index + 1, kind: 'notes' as const }] : []),
         ...(hasComments(archive, path) ? [{ slide: index + 1, kind: 'comment' as const }] : []),
-        ...missing.map(() => ({ slide: index + 1, kind: 'picture' as const })),
+        ...missing.map(() => ({ slide: index + 1, kind: 'pictureFormat' as const })),
       );
     } catch (error) {
       console.warn(`Slide ${index + 1} of a presentation was left out: ${messageOf(error)}`);

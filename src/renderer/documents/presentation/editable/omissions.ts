@@ -13,6 +13,7 @@ export type OmissionKind =
       | 'model3d'
       | 'animation'
       | 'transition'
+      | 'pictureFormat'
       | 'gradient'
       | 'pattern'
       | 'link'

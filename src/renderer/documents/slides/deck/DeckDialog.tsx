@@ -155,7 +155,7 @@ function messageOf(made: readonly DeckImport[]): string {
     made.map(({ title, pages, omissions }) => ({
       title,
       ...(pages && { pages }),
-      missingPictures: omissions.filter(({ kind }) => kind === 'picture').length,
+      missingPictures: omissions.filter(({ kind }) => kind === 'picture' || kind === 'pictureFormat').length,
     })),
   );
 }

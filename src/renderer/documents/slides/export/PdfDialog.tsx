@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { i18n, type TextKey, textOf } from '../../../locales/index.ts';
 import { commonFailureTextOr } from '../../../platform/errors/commonFailures.ts';
-import { addToast, Button, Dialog, dismissToast, Progress, Radio } from '../../../ui/index.ts';
+import { addToast, Button, Dialog, Progress, Radio } from '../../../ui/index.ts';
 import { waitForClosingSlides } from '../session/closingSlides.ts';
 import { callDrawings } from '../session/drawingCalls.ts';
 import styles from './PdfDialog.module.css';
@@ -27,10 +27,7 @@ export interface PdfDialogProps {
   onClose: () => void;
 }
 
-/**
- * Saves slides as a PDF or prints them. Asks whether to include the review comments, if there are any. Once the pages are
- * read, the user can go on working: the dialog closes, and a toast shows the progress of the PDF.
- */
+/** Saves slides as a PDF or prints them. Asks whether to include the review comments, if there are any. */
 export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onClose }: PdfDialogProps) {
   const { documentSpace, id } = place;
   const { t } = useTranslation(['markup', 'common']);
@@ -39,19 +36,11 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
   /** Null while the user is asked. */
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(NO_PROGRESS);
   const abort = useRef<AbortController | null>(null);
-  const isClosed = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the export must only start once
   useEffect(() => {
     if (!abort.current) void run(prepare);
     return () => abort.current?.abort();
   }, []);
-
-  /** Does nothing the second time, because the user may have opened another dialog meanwhile. */
-  function close(): void {
-    if (isClosed.current) return;
-    isClosed.current = true;
-    onClose();
-  }
 
   async function run(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
     abort.current = new AbortController();
@@ -63,7 +52,7 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
       if (signal.aborted) return;
       console.warn('[slides] PDF failed:', error);
       addToast({ type: 'error', message: pdfDownloadErrorMessage(error) });
-      close();
+      onClose();
     }
   }
 
@@ -79,19 +68,6 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
 
   async function save(signal: AbortSignal): Promise<void> {
     const { downloadSlidesPdf } = await import('./slidePdf.ts');
-    const controller = abort.current;
-    const toast = `pdf ${crypto.randomUUID()}`;
-    let isRunning = true;
-    function showProgress(done: number, total: number): void {
-      // If a page fails, those that are created at the same time still report their progress.
-      if (!isRunning) return;
-      addToast({
-        message: `${t('pdfExport.running')} · ${t('import.progress', { done, total })}`,
-        duration: 0,
-        replaceKey: toast,
-        actions: [{ label: t('common:actions.cancel'), onClick: () => controller?.abort() }],
-      });
-    }
     const missing = await downloadSlidesPdf({
       place: { documentSpace, id },
       boardId,
@@ -103,23 +79,13 @@ export function PdfDialog({ place, boardId, beforeReading, onPaper = false, onCl
         page: (number) => t('pdfExport.page', { number }),
         status: (status) => t(`review.${status}`),
       },
-      onRead(total) {
-        if (onPaper) return;
-        // Closing the dialog must not cancel the PDF any more.
-        abort.current = null;
-        close();
-        showProgress(0, total);
-      },
-      onProgress: (done, total) => (onPaper ? setProgress({ done, total }) : showProgress(done, total)),
-    }).finally(() => {
-      isRunning = false;
-      dismissToast(toast);
+      onProgress: (done, total) => setProgress({ done, total }),
     });
     if (missing) {
       const message = t(onPaper ? 'pdfExport.printedWithout' : 'pdfExport.savedWithout', { count: missing });
       addToast({ type: 'warning', message });
     } else if (missing === 0 && !onPaper) addToast({ type: 'success', message: t('pdfExport.saved') });
-    close();
+    onClose();
   }
 
   return (

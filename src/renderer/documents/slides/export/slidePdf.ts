@@ -49,8 +49,6 @@ export interface PdfRun {
   target: 'file' | 'paper';
   words: PdfTexts;
   signal: AbortSignal;
-  /** Called when all pages are read. From then on, changes of the slides don't matter. */
-  onRead: (pages: number) => void;
   onProgress: (done: number, total: number) => void;
 }
 
@@ -73,7 +71,7 @@ export async function downloadSlidesPdf(run: PdfRun): Promise<number | null> {
 }
 
 async function savePdf(
-  { place, boardId, variant, target, words, signal, onRead, onProgress }: PdfRun,
+  { place, boardId, variant, target, words, signal, onProgress }: PdfRun,
   media: PrintedMedia,
 ): Promise<number | null> {
   const read = (pageId: string | null) =>
@@ -90,7 +88,6 @@ async function savePdf(
     noteImageScales(pageRecords(document), media.scales);
     return document;
   });
-  onRead(pages.length);
   let done = 0;
   const printedPages = await inBatches(documents, async (document, index) => {
     const content = media.share(await pageHtml(document, variant, media));
