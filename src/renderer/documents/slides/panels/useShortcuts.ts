@@ -94,9 +94,9 @@ export function pasteOnSlide(workspace: PasteTarget, transfer: Pick<DataTransfer
   if (copied) return void commands.paste(copied);
   const fromBoard = readCopiedFromBoard(html);
   if (fromBoard) {
-    const { text, cards, hasImages, hasSketch } = fromBoard;
+    const { text, cards, hasImages } = fromBoard;
     if (cards.length) addToast({ type: 'warning', message: i18n.t('markup:notice.cardsLeftOut') });
-    return void insertPictures(hasImages || hasSketch ? fromBoard.readImages() : [], { text });
+    return void insertPictures(hasImages ? fromBoard.readImages() : [], { text });
   }
   const cells = readCells(transfer);
   if (cells && editor.pasteCells(cells)) return;
