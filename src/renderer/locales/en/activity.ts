@@ -62,6 +62,7 @@ const activity: English<typeof korean> = {
     account: 'You’re signed in to a different account now. Try again.',
     serverBusy: 'The server has a problem right now. Try again in a few minutes.',
     notSetUp: 'AI tools aren’t available because no server is set up.',
+    teamDisabled: 'AI tools are switched off for this team. Ask a team admin.',
     settings: 'The selected model doesn’t support these settings. Change them or choose another model.',
     noReferences: 'This model doesn’t support reference images. Remove them or choose another model.',
     tooManyReferences: 'There are too many reference images. Remove some of them.',

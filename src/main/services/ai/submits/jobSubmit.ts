@@ -106,7 +106,9 @@ export async function submitJob<Payload extends JobPayload>(
   const found = await findAcceptedJob(transport, payload, account, server);
   if (typeof found === 'string') {
     const isSurelyRefused = !second.isSent && found === 'none' && isRefusal(error);
-    if (isSurelyRefused) {
+    const isTeamRefusal = payload.ownerScope && (isRefusal(error) || codeOf(error) === 'team_ai_runtime_disabled');
+    // Otherwise, the job list would show the refused job as pending.
+    if (isSurelyRefused || isTeamRefusal) {
       const reason = codeOf(error) ?? 'ai_submit_rejected';
       lifecycle.upsertLocalJobCache({ ...row, status: 'failed', error: reason, ack: true }, transport.name);
     }

@@ -106,6 +106,14 @@ it('writes the row of a job before the submit, and closes it after a refusal', a
   ]);
 });
 
+it('closes the row of a team whose AI is switched off', async () => {
+  const disabled = serverFailure(503, 'team_ai_runtime_disabled');
+  const { rows, answer } = await run({ submits: [disabled], status: serverFailure(404, 'not_found') }, TEAM);
+  expect(rows.at(-1)).toMatchObject({ status: 'failed', error: 'team_ai_runtime_disabled', ack: true });
+  expect(answer).toMatchObject({ success: false, error: 'team_ai_runtime_disabled' });
+  expect(answer).not.toHaveProperty('notAccepted');
+});
+
 it('sends a request with references through the image-edit route', async () => {
   const model = 'nano-banana-2';
   const refImages = [
