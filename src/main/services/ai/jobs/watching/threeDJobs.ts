@@ -1,5 +1,4 @@
 import { AI_JOBS } from '../../../../../shared/ai/aiJobTable.ts';
-import type { JobResultFields } from '../../../../../shared/channels/job.ts';
 import { firstText, type LooseRecord, recordOf } from '../../../../../shared/records/looseValues.ts';
 import { completedJob, firstRecord, type JobKind, requireSameTeamJob, settleIfComplete } from './jobKind.ts';
 
@@ -32,7 +31,8 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
   },
   bindTeamStatus: (job, status) => requireSameTeamJob(job, status, { message: 'Team 3D status scope mismatch.' }),
   completed(job, status) {
-    const mime = firstText(status.resultMime) ?? 'model/gltf-binary';
+    const model = modelOf(status);
+    const mime = firstText(status.resultMime) ?? MIMES[model.modelFormat] ?? 'model/gltf-binary';
     const base = completedJob(job, status, {
       type: 'threed',
       label: job.label,
@@ -44,7 +44,7 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
       resultMime: mime,
       mimeType: mime,
       assetType: 'model_3d',
-      ...modelOf(status),
+      ...model,
       ...(job.team && { modelId: job.modelId, thumbnailAssetId: firstText(status.thumbnailAssetId) }),
     });
     const { historyId, assetId: resultAssetId, sourceAssetId, sourceNodeId, boardId } = base;
@@ -62,13 +62,18 @@ export const threeDJobs: JobKind<ThreeDFacts> = {
   }),
 };
 
-/** Returns the model's address and format. */
-function modelOf(status: LooseRecord): Partial<JobResultFields> {
-  const { modelUrl, glbUrl, fbxUrl, objUrl, resultAssetUrl } = status;
-  const url = firstText(modelUrl, glbUrl, fbxUrl, objUrl, resultAssetUrl);
-  const guessed = fbxUrl ? 'fbx' : objUrl ? 'obj' : 'glb';
-  const format = firstText(status.resultFileExt, status.modelFormat) ?? guessed;
-  const urlOf = (own: unknown, ofFormat: string) => firstText(own) ?? (format === ofFormat ? url : null);
+const MIMES: Readonly<Record<string, string>> = { fbx: 'application/octet-stream', obj: 'text/plain' };
+
+/** Returns the model's address and format. If the server names no format, the end of the address decides. */
+function modelOf(status: LooseRecord) {
+  const read = (...names: string[]) => firstText(...names.map((name) => status[name]));
+  const [glbUrl, fbxUrl, objUrl] = ['glb', 'fbx', 'obj'].map((format) => read(`${format}_url`, `${format}Url`));
+  const url =
+    read('model_url', 'modelUrl') ?? glbUrl ?? fbxUrl ?? objUrl ?? read('result_asset_url', 'resultAssetUrl') ?? null;
+  const named = read('resultFileExt', 'model_format', 'modelFormat', 'result_format', 'resultFormat');
+  const ending = /\.(fbx|obj)(?=$|[?#])/i.exec(url ?? '')?.[1];
+  const format = (named ?? ending ?? (fbxUrl ? 'fbx' : objUrl ? 'obj' : 'glb')).toLowerCase();
+  const urlOf = (own: string | null | undefined, ofFormat: string) => own ?? (format === ofFormat ? url : null);
   return {
     modelUrl: url,
     modelFormat: format,
