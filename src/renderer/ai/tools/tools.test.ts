@@ -40,7 +40,12 @@ test.each<[string, string, object, object]>([
     { presetId: 'pencil-sketch', domain: 'architecture', wishes: 'softer lines' },
     { sourceBase64: 'AAAA', requestPolicy: { feature: 'img2style', domain: 'architecture' } },
   ],
-  ['upscale', 'upscale:submit', { optionId: '4k', width: 1800, height: 1200 }, { optionId: '4k', modelId: 'seedvr' }],
+  [
+    'upscale',
+    'upscale:submit',
+    { optionId: '4k', width: 1800, height: 1200 },
+    { optionId: '4k', modelId: 'seedvr', sourceDataUrl: 'data:image/jpeg;base64,AAAA' },
+  ],
   ['cutOut', 'bg-remove:submit', {}, { sourceAssetId: 'photo', sourceNodeId: 'node' }],
   [
     'erase',
