@@ -12,7 +12,9 @@ import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { readLargePicture } from '../../kit/mask/largePicture.ts';
 import type { AnalysisItem } from '../../regions/analysis/analysisItems.ts';
 import { analyzeScene } from '../../regions/analysis/sceneAnalysis.ts';
+import { morphologyFilter } from '../../vision/masks/morphologyFilter.ts';
 import { loadAnalysis, saveAnalysis } from '../../vision/visionCaches.ts';
+import { type FoundSurface, resolveExclusionContext } from './exclusion.ts';
 
 interface AnalyzedPicture {
   /** The key of the picture in the cache. */
@@ -20,13 +22,6 @@ interface AnalyzedPicture {
   assets: ReadableAssets;
   assetId: string;
   nodeId: string | null;
-}
-
-interface FoundSurface {
-  surface: string;
-  mask: Uint8Array<ArrayBuffer> | null;
-  /** True if the surface has a mask that could not be created or downloaded this time. */
-  hasFailed?: boolean;
 }
 
 /**
@@ -41,7 +36,7 @@ export async function autoSelect(picture: AnalyzedPicture, type: SurfaceType): P
   const surfaces = known ?? (await searches.run(picture.key, () => findSurfaces(picture)));
   const wanted = surfaces.filter(({ surface }) => surface === type);
   const masks = wanted.flatMap(({ mask }) => (mask ? [mask] : []));
-  if (masks.length) return joinMasks(masks);
+  if (masks.length) return withoutOthers(await joinMasks(masks), { key: picture.key, surfaces, type });
   if (wanted.some(({ hasFailed }) => hasFailed)) throw codedError('material_visualizer_auto_select_empty_mask_bytes');
   return null;
 }
@@ -120,6 +115,22 @@ async function requestMasks(
     else if (mask || result.error === true) failed.add(id);
   }
   return { masks, failed };
+}
+
+/** Otherwise, the material of the floor could cover a part of the wall. */
+async function withoutOthers(
+  mask: AlphaMask,
+  { key, surfaces, type }: { key: string; surfaces: readonly FoundSurface[]; type: SurfaceType },
+): Promise<AlphaMask> {
+  const analysis = { status: 'ready', sourceImage: key, elements: surfaces };
+  const found = { sourceImage: key, analysis, surfaceType: type, alpha: mask.alpha, size: mask };
+  const { elements, radius } = resolveExclusionContext(found);
+  const others = elements.flatMap((element) => element.mask ?? []);
+  if (others.length === 0) return mask;
+  const owned = await joinMasks(others);
+  if (owned.alpha.length !== mask.alpha.length) return mask;
+  const inner = morphologyFilter(owned, radius, false);
+  return { ...mask, alpha: mask.alpha.map((value, at) => (inner[at] ? 0 : value)) };
 }
 
 async function joinMasks(files: readonly Uint8Array<ArrayBuffer>[]): Promise<AlphaMask> {
