@@ -164,16 +164,16 @@ export function isRotatedSince(node: BoardNode, { nodeId, photo }: SourcePicture
 }
 
 /**
- * Finds the node that shows the picture, or that showed it before layers were added. Image documents are left out,
- * because they can't have layers, and so are photos that were cropped or replaced since, because the areas don't fit
- * them. Their picture is copied to the board instead.
+ * Finds the node that shows the picture, or from which it was opened before layers were added. Image documents are left
+ * out, because they can't have layers, and so are photos that were cropped or replaced since, because the areas don't fit
+ * them. Their picture is copied to the board instead, and so is a file whose copy on the board was already edited.
  */
 export function findSourceNode({ board }: BoardSession, { nodeId, assetId, photo }: SourcePicture): BoardNode | null {
   const nodes = board.store.getState().content.nodes.filter((node) => !isImageDocument(node));
-  const shows = (node: BoardNode) =>
-    pictureOf(node).assetId === assetId || layersOf(node)?.base.sourceAssetId === assetId;
+  const shows = (node: BoardNode) => pictureOf(node).assetId === assetId;
+  const isBase = (node: BoardNode) => shows(node) || layersOf(node)?.base.sourceAssetId === assetId;
   const isSource = (node: BoardNode) =>
-    node.id === nodeId && (!photo || photoOfNode(node).assetId === photo.assetId || shows(node));
+    node.id === nodeId && (!photo || photoOfNode(node).assetId === photo.assetId || isBase(node));
   return nodes.find(isSource) ?? nodes.find(shows) ?? null;
 }
 
