@@ -31,7 +31,8 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   // A job is acknowledged once its layer is saved, or if no layer can be created.
   const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
   const isLayer = findLayerOfJob(node, result.jobId) !== null;
-  const layered = node && isLayer ? pictureOf(node) : null;
+  // An earlier result may be covered by later edits of the picture, so it is shown itself.
+  const layered = isNew && node && isLayer ? pictureOf(node) : null;
   const shownId = layered ? String(layered.assetId) : isSettled ? result.assetId : null;
   const assets = assetsOfBoard(result.boardId);
   const after = usePicture(assets, shownId, layered?.turns);
