@@ -141,7 +141,11 @@ it('reloads a crashed page twice, and asks at the third crash', async () => {
 });
 
 it('keeps work that could not be sent to the server after closing and after kills at any moment', async () => {
+  const board = new URL(page.url()).hash;
   [program, page] = await openProgram({ cloud, profile: program.profile });
+  // The board isn't opened again by itself after the crashes.
+  await page.getByText('The window stopped responding here').waitFor();
+  await page.evaluate((address) => location.assign(address), board);
   await page.getByText('Oak floor').waitFor();
   await cloud.fault({ path: '/', effect: 'refuse', times: 1_000_000 });
   await write('Walnut shelf', 400);
