@@ -136,7 +136,7 @@ test('crops the document itself if its card is cropped on the board', async () =
     'select nodes_json from board_canvases where board_id = $1',
     [BOARD],
   );
-  const cropped = { style: { width: 180, height: 120 }, data: { width: 300, height: 200 } };
+  const cropped = { style: { width: 360, height: 240 }, data: { width: 300, height: 200 } };
   expect(canvas?.nodes_json).toMatchObject([{ type: 'imageDocNode', ...cropped }]);
   await page.evaluate(() => location.assign('#/imageEditor'));
 });

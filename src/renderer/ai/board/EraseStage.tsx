@@ -13,6 +13,7 @@ import { useIsStarting, whileStarting } from '../kit/page/toolState.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
+import { magicEraseWorkingSize } from '../tools/erase.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
 import { measureStoredPicture } from './pictureFacts.ts';
 import { placeBeside } from './places.ts';
@@ -31,7 +32,10 @@ export function EraseStage({ nodeId, assetId }: { nodeId: string; assetId: strin
   const [turns] = useState(() => node && pictureOf(node).turns);
   const canLayer = node !== undefined && canHaveLayers(canvas, node);
   const isSending = useIsStarting(maskKey);
-  const [isLayer, setLayer] = useState(false);
+  const [choice, setLayer] = useState<boolean | null>(null);
+  // The AI returns a smaller picture. As a layer, it only covers the erased part of the large one.
+  const size = picture instanceof HTMLImageElement && { width: picture.naturalWidth, height: picture.naturalHeight };
+  const isLayer = canLayer && (choice ?? (size && magicEraseWorkingSize(size)?.wasDownscaled === true));
 
   async function erase(image: HTMLImageElement): Promise<void> {
     try {

@@ -1,11 +1,18 @@
 import { useTranslation } from 'react-i18next';
+import { messageOf } from '../../../shared/errors/codedError.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
+import { addToast } from '../../ui/index.ts';
 import { measureStoredPicture } from '../board/pictureFacts.ts';
 import { MaskEditor } from '../kit/mask/MaskEditor.tsx';
+import { maskFile } from '../kit/mask/maskShapes.ts';
 import { usePageMask } from '../kit/mask/usePageMask.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
+import { prepareLayer } from '../layers/newLayer.ts';
+import { layerNodeOf, startLayerRun } from '../layers/toolLayer.ts';
+import { failureText } from '../run/failures.ts';
+import { magicEraseWorkingSize } from '../tools/erase.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
 
 /** Removes the objects that the user has painted over. */
@@ -17,6 +24,25 @@ export default function ErasePage({ params }: PageProps) {
   // A saved selection only fits the picture on which it was drawn.
   const isOfSource = source !== null && session.settings.sourceAssetId === source.assetId;
   const mask = usePageMask(session, isOfSource ? textOf(session.settings.maskAssetId) : '');
+
+  async function run(): Promise<void> {
+    if (!image || !source) return;
+    const original = await measureStoredPicture(assets, source.assetId);
+    const prepare = (use: Pick<Parameters<typeof prepareErase>[0], 'assetId' | 'boardId'>) =>
+      prepareErase({ picture: image, original, mask: mask.shapes, ...use });
+    // The AI returns a smaller picture. As a layer, it only covers the erased part of the large one.
+    const place = magicEraseWorkingSize(original)?.wasDownscaled ? layerNodeOf(session) : null;
+    if (!place) return session.run(prepare);
+    const layer = await prepareLayer(place.board, place.node, {
+      promptSummary: t('ai.erase'),
+      intentMask: await maskFile(mask.shapes, { width: image.naturalWidth, height: image.naturalHeight }),
+      madeFrom: source.assetId,
+      madeFromTurns: source.photo?.turns,
+    });
+    const settings = await prepare({ assetId: source.assetId, boardId: place.board.boardId });
+    await startLayerRun(session, { settings, layer, place });
+  }
+
   return (
     <ToolPage
       session={session}
@@ -26,12 +52,9 @@ export default function ErasePage({ params }: PageProps) {
         label: t('ai.eraseNow'),
         isPossible: image !== null && !mask.isEmpty,
         run: () =>
-          image &&
-          source &&
-          void session.run(async ({ assetId, boardId }) => {
-            const original = await measureStoredPicture(assets, source.assetId);
-            return prepareErase({ picture: image, original, assetId, mask: mask.shapes, boardId });
-          }),
+          void session
+            .whileStarting(run)
+            .catch((error) => addToast({ type: 'error', message: failureText(messageOf(error)) })),
       }}
     />
   );

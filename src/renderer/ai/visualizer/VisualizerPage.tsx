@@ -8,6 +8,7 @@ import { Message, Progress, SegmentedControl, Skeleton } from '../../ui/index.ts
 import { SettingSection } from '../kit/page/SettingFields.tsx';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { type ToolSession, useTool } from '../kit/page/useTool.ts';
+import { layerNodeOf } from '../layers/toolLayer.ts';
 import { useCurrentSource } from '../regions/useCurrentSource.ts';
 import { useNode } from '../regions/useNode.ts';
 import { usableQuality } from '../tools/quality.ts';
@@ -15,7 +16,7 @@ import { MaterialFields } from './MaterialFields.tsx';
 import { OutputFields } from './OutputFields.tsx';
 import { SelectionTools } from './SelectionTools.tsx';
 import { SurfaceList } from './SurfaceList.tsx';
-import { layerNodeOf, replacedLayerOf, saveVisualization } from './saveVisualization.ts';
+import { replacedLayerOf, saveVisualization } from './saveVisualization.ts';
 import { photoOf, useVisualizerWork } from './useVisualizerWork.ts';
 import styles from './Visualizer.module.css';
 import { VisualizerStage, type VisualizerView } from './VisualizerStage.tsx';

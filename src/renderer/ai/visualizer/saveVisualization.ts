@@ -11,16 +11,15 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { layersOf, visibleLayers } from '../../../shared/layers/layerStack.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { textOf } from '../../locales/index.ts';
-import type { BoardSession } from '../../project/session/boardSession.ts';
 import { addToast } from '../../ui/index.ts';
 import { hardenEdges, joinedMaskFile } from '../kit/mask/maskShapes.ts';
 import { addToHistory, type MadePicture, saveResult } from '../kit/page/saveResult.ts';
 import { showToolResult } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
 import { layerIdOf } from '../layers/layerTarget.ts';
-import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
+import { prepareLayer } from '../layers/newLayer.ts';
+import { layerNodeOf, type PreparedLayer, startLayerRun } from '../layers/toolLayer.ts';
 import { failureText } from '../run/failures.ts';
-import { startRun } from '../run/runs.ts';
 import { storePicture } from '../run/storePicture.ts';
 import { isGpt } from '../tools/quality.ts';
 import { SOURCE_MISSING } from '../tools/tool.ts';
@@ -30,21 +29,6 @@ import { REGION_IMAGES } from './submitVisualizer.ts';
 import { encodeLaidPicture, type LaidPicture, laidSurfaces, prepareRegion } from './visualizerDrawing.ts';
 import { type OutputChoice, settingsToSave, VISUALIZER_TOOL } from './visualizerSettings.ts';
 import type { VisualizerState, VisualizerWork } from './visualizerWork.ts';
-
-interface LayerPlace {
-  board: BoardSession;
-  node: BoardNode;
-}
-
-/**
- * Returns the node to which the result can be added as a layer. Returns null if there is none or if it accepts no
- * layers.
- */
-export function layerNodeOf({ source, board: { session } }: ToolSession): LayerPlace | null {
-  if (!session || session.viewOnly || source?.boardId !== session.boardId) return null;
-  const node = session.board.store.getState().content.nodes.find(({ id }) => id === source.nodeId);
-  return node && canHaveLayers(session, node) ? { board: session, node } : null;
-}
 
 /**
  * Returns the layer that the surfaces were saved as, which the next one replaces. Otherwise, it would still show materials that
@@ -96,7 +80,7 @@ export async function saveVisualization(
       });
       const jobId = drawn
         ? await addLayer(session, { settings, layer, drawn })
-        : await renderLayer(session, { settings, layer, place });
+        : await startLayerRun(session, { settings, layer, place });
       if (jobId) work.addLayer(layerIdOf(jobId));
     } catch (error) {
       console.warn('[MaterialVisualizer] the result could not be saved:', messageOf(error));
@@ -125,8 +109,6 @@ interface Drawing {
   prompt: string | undefined;
 }
 
-type Layer = Awaited<ReturnType<typeof prepareLayer>>;
-
 async function storeDrawing({ boardId }: ToolSession, make: () => Promise<MadePicture>): Promise<Drawing> {
   const { file, prompt } = await make();
   return { assetId: await storePicture(file, { boardId, feature: VISUALIZER_TOOL }), mime: file.type, prompt };
@@ -135,7 +117,7 @@ async function storeDrawing({ boardId }: ToolSession, make: () => Promise<MadePi
 /** Returns the id of the job, or null if the layer could not be added. */
 async function addLayer(
   session: ToolSession,
-  { settings, layer, drawn }: { settings: PlainRecord; layer: Layer; drawn: Drawing },
+  { settings, layer, drawn }: { settings: PlainRecord; layer: PreparedLayer; drawn: Drawing },
 ): Promise<string | null> {
   const { source, boardId, tool } = session;
   if (!source) return null;
@@ -161,22 +143,6 @@ async function addLayer(
     prompt: drawn.prompt,
   }).catch((error) => console.warn('[MaterialVisualizer] the history could not be written:', messageOf(error)));
   return job.id;
-}
-
-async function renderLayer(
-  session: ToolSession,
-  { settings, layer, place }: { settings: PlainRecord; layer: Layer; place: LayerPlace },
-): Promise<string | null> {
-  const { boardId } = place.board;
-  const { assets } = place.board;
-  const destination = { ...layer.destination, isUnseen: true };
-  const jobId = await startRun({ tool: VISUALIZER_TOOL, settings, assets, ...layer, destination });
-  if (!jobId) return null;
-  showToolResult(VISUALIZER_TOOL, session, {
-    settings,
-    shown: { kind: 'run', jobId, boardId, source: session.source },
-  });
-  return jobId;
 }
 
 interface RegionRequest {
