@@ -36,7 +36,7 @@ import { withShownText } from '../text/shownText.ts';
 import { newText } from '../tools/newNodes.ts';
 import { type BoardClip, clipFromHtml, clipSelection, clipToHtml, clipToText, movedClip } from './boardClip.ts';
 import { COPY_BOARD, PASTE_BOARD, routeClipboard } from './clipboardRouter.ts';
-import { textsAndTables } from './copiedParts.ts';
+import { textAndTables } from './copiedParts.ts';
 import { readCopiedPicture, writeCopiedPicture } from './copiedPicture.ts';
 import {
   bringClip,
@@ -262,7 +262,7 @@ async function receive(
   }
   // Read the text before the first `await`: the browser clears the transfer after the event.
   const plain = transfer.getData('text/plain');
-  const html = withShownText(transfer.getData('text/html'), plain);
+  const html = withShownText(transfer.getData('text/html'));
   const pictureUrl = readPastedImageUrl(transfer);
   const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
   // Check for cells before files: spreadsheets also put an image of the cells on the clipboard.
@@ -288,12 +288,10 @@ async function receive(
     await addFiles(canvas, files, at);
     return;
   }
-  const parts = textsAndTables(html);
-  const tables = parts.flatMap((part) => (part.kind === 'table' ? part.table : []));
+  const { textHtml, tables } = textAndTables(html);
   if (embeddedImages(html).length > 0 || (tables.length > 0 && !pictureUrl)) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     if (!tables.every(({ isWhole }) => isWhole)) reportMissingCells();
-    const textHtml = parts.flatMap((part) => (part.kind === 'text' ? part.textHtml : [])).join('<br>');
     await pasteTogether(canvas, { textHtml, tables, images: readFullImages(html) }, at);
     return;
   }

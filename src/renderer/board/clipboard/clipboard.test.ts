@@ -1,8 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
-import { normalizeTable } from '../../../shared/board/table/tableModel.ts';
-import { tableToHtml } from '../../../shared/board/table/tableTransfer.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
 import type { InvokeMain } from '../../bridge/index.ts';
 import { registerDraftSenders } from '../../platform/drafts/draftSenders.ts';
@@ -19,7 +17,7 @@ import {
   keepSharedFiles,
   verifyClipboardDocumentAdmissions,
 } from './clipboardDocuments.ts';
-import { copiedParts, textsAndTables } from './copiedParts.ts';
+import { textAndTables } from './copiedParts.ts';
 import { writeCopiedPicture } from './copiedPicture.ts';
 import { bringClip, clipWithNewIds, withoutRefusedDocuments } from './copies.ts';
 import { orderNodesByEdges } from './insertedNodes.ts';
@@ -303,10 +301,7 @@ test('pastes the stored photo of a page instead of its reduced copy, unless it c
   ]);
   const loading = '<ul><li>Floor</li><li><span data-asset-id="plan" data-project-id="team">plan.jpg</span></li></ul>';
   expect((await readFullImages(loading)).map(({ size }) => size)).toEqual(['full-size'.length]);
-  expect(copiedParts(loading)).toEqual([
-    { kind: 'text', textHtml: '<ul><li>Floor</li></ul>' },
-    { kind: 'image', isInTable: false },
-  ]);
+  expect(textAndTables('<p>Floor</p><p><span data-asset-id="plan">plan.jpg</span></p>').textHtml).toBe('Floor');
 });
 
 test.each([
@@ -341,93 +336,18 @@ test.each([
   expect(pasted).toMatchObject({ isWhole, table: { rows: 200, columns: 2 } });
 });
 
-test('keeps the alignment and the bold text of cells from spreadsheets', () => {
-  const styles = '<style>td { text-align: general; font-weight: 400 } .xl65 { font-weight: 700 }</style>';
-  const row = '<tr><td class="xl65">Oak</td><td align="right">12</td><td style="text-align: center">m</td></tr>';
-  const html = `<html><head>${styles}</head><body><table>${row}</table></body></html>`;
-  expect(readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') })?.table.cells).toMatchObject([
-    { text: 'Oak', textAlign: 'left', fontWeight: 700 },
-    { text: '12', textAlign: 'right', fontWeight: 400 },
-    { text: 'm', textAlign: 'center', fontWeight: 400 },
-  ]);
-});
-
-test('keeps the colors of cells, except those that browsers copy for ordinary cells', () => {
-  const cells = [
-    '<td class="xl65">Oak</td>',
-    '<td bgcolor="#ddeeff"><font color="#ff0000">12</font></td>',
-    '<td style="background-color: #ffffff; color: #212529">m</td>',
-  ];
-  const html = `<style>.xl65 { background-color: #1f3864; color: #ffffff }</style><table><tr>${cells.join('')}</tr></table>`;
-  expect(readCells({ getData: () => html })?.cells).toEqual([
-    [
-      { text: 'Oak', backgroundColor: '#1f3864', textColor: '#ffffff' },
-      { text: '12', backgroundColor: '#ddeeff', textColor: '#ff0000' },
-      { text: 'm' },
-    ],
-  ]);
-});
-
-test('keeps the alignment and the bold text of cells from Word and Hangul', () => {
-  const word = '<td><p class="MsoNormal" align="center" style="text-align:center"><b><span>Oak</span></b></p></td>';
-  const hangul = '<td valign="middle"><p class="HStyle0" style="text-align:right;">12</p></td>';
-  const html = `<table><tr>${word}${hangul}<td align="center"><p><b>m</b>²</p></td></tr></table>`;
-  const cells = readCells({ getData: () => html })?.cells.flat();
-  expect(cells?.map(({ textAlign }) => textAlign)).toEqual(['center', 'right', 'center']);
-  expect(cells?.map(({ fontWeight }) => fontWeight)).toEqual([700, undefined, undefined]);
-});
-
 test('reads the items of a copied estimate without its title and notes', () => {
-  const items = '<table><tr><td data-column="d">Oak</td><td style="text-align:right">12</td></tr></table>';
+  const items = '<table><tr><td data-column="d">Oak</td><td>12</td></tr></table>';
   const html = `<div class="page-estimate"><h2>Estimate</h2>${items}<p>Notes</p></div>`;
   const copied = (content: string) => ({ getData: (type: string) => (type === 'text/html' ? content : '') });
-  expect(readWholeTable(copied(html))?.table.cells).toMatchObject([
-    { text: 'Oak', textAlign: 'left' },
-    { text: '12', textAlign: 'right' },
-  ]);
+  expect(readWholeTable(copied(html))?.table.cells).toMatchObject([{ text: 'Oak' }, { text: '12' }]);
   expect(readWholeTable(copied(`<p>Offer</p>${html}`))).toBeNull();
 });
 
-test('keeps the proportions of columns that were resized on a board', () => {
-  const widthsOf = (columnWidths: number[]) => {
-    const cells = ['Oak floor in the living room', '12'].map((text) => ({ text }));
-    const html = tableToHtml(normalizeTable({ rows: 1, columns: 2, columnWidths, cells }));
-    return readWholeTable({ getData: (type) => (type === 'text/html' ? html : '') })?.table.columnWidths ?? [];
-  };
-  const [first = 0, second = 0] = widthsOf([1, 3]);
-  expect(second / first).toBeCloseTo(3);
-  const [long = 0, short = 0] = widthsOf([1, 1]);
-  expect(long).toBeGreaterThan(short);
-});
-
-const PHOTO = `<img alt="room" src="data:image/png;base64,${'AAAA'.repeat(600)}">`;
-const shownParts = (parts: ReturnType<typeof copiedParts>) =>
-  parts.map((part) => (part.kind === 'text' ? part.textHtml : part.kind));
-
-test.each([
-  ['<td>Oak</td>', ['Floor', 'image', 'Walls', 'table', 'image', 'End'], ['Floor<br>Walls', 'table', 'End']],
-  [
-    `<td>${PHOTO}</td>`,
-    ['Floor', 'image', 'Walls', 'image', '12<br>Ash 3', 'image', 'End'],
-    ['Floor<br>Walls', 'table', 'End'],
-  ],
-])('splits copied content into its texts, tables and photos, with the cell %#', (cell, all, withoutPhotos) => {
-  const table = `<table><tr>${cell}<td>12</td></tr><tr><td>Ash</td><td>3</td></tr></table>`;
-  const html = `<p>Floor</p>${PHOTO}<p>Walls</p>${table}${PHOTO}<p>End</p>`;
-  expect(shownParts(copiedParts(html))).toEqual(all);
-  expect(shownParts(textsAndTables(html))).toEqual(withoutPhotos);
-});
-
-test.each([
-  ['Google Docs', (table: string) => `<b style="font-weight:normal"><p>Floor</p><div>${table}</div><p>End</p></b>`],
-  [
-    'a mail, which has tables for its layout',
-    (table: string) =>
-      `<table><tr><td>Floor</td></tr><tr><td> </td><td><table><tr><td>${table}</td></tr></table></td></tr></table>End`,
-  ],
-])('finds the tables between the texts of %s', (_case, wrap) => {
+test('finds the tables between the texts of Google Docs', () => {
   const table = '<table><tr><td>Oak</td><td>12</td></tr></table>';
-  expect(shownParts(textsAndTables(wrap(table)))).toEqual(['Floor', 'table', 'End']);
+  const html = `<b style="font-weight:normal"><p>Floor</p><div>${table}</div><p>End</p></b>`;
+  expect(textAndTables(html)).toMatchObject({ textHtml: 'Floor<br>End', tables: [{ isWhole: true }] });
 });
 
 test('leaves out the empty rows and columns of a whole sheet', () => {

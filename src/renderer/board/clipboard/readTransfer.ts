@@ -139,16 +139,6 @@ function withType(name: string, type: string): string {
   return `${name.replace(/\.[a-z]\w*$/i, '') || 'image'}.${type.replace('image/', '')}`;
 }
 
-/**
- * Returns the alternative texts of the images that are part of the HTML. The plain text of copied pages has a line with this
- * text for each image.
- */
-export function alternativeTextsOf(html: string): ReadonlySet<string> {
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  const images = [...body.querySelectorAll(`img[src^="data:image/"], ${LOADING_IMAGE}`)];
-  return new Set(images.map((image) => image.getAttribute('alt') || image.textContent).filter(Boolean));
-}
-
 /** Returns true if the content has images of which the clipboard only contains the address, as from Word and websites. */
 export function hasLinkedImages(html: string): boolean {
   const { body } = new DOMParser().parseFromString(html, 'text/html');

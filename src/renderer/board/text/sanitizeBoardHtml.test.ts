@@ -58,11 +58,6 @@ test.each([
   ],
   ['a table cell with words before its paragraph', '<table><tr><td>Oak<p>12</p></td></tr></table>', 'Oak 12'],
   [
-    'the bullets of Word',
-    '<p>Floor</p><p><span style="font-family:Wingdings"><span style="mso-list:Ignore">l<span>&nbsp;</span></span></span>Oak</p>',
-    'Floor<br>• Oak',
-  ],
-  [
     'a list that does not start with 1',
     '<ol start="5"><li>Oak</li>\n<li><p>Linen</p></li></ol>Wool',
     '5. Oak<br>6. Linen<br>Wool',
@@ -82,11 +77,6 @@ test.each([
   ['an empty second line', '<div>Oak<div><br></div><div>Linen</div></div>', 'Oak<br><br>Linen'],
   ['a link with lines', '<a style="display: block"><span style="display: block">3</span></a><p>Oak</p>', '3<br>Oak'],
   ['cells of Google Sheets', 'Oak<div><style>td {}</style><table><tr><td>3</td></tr></table></div>', 'Oak<br>3'],
-  [
-    'a checklist',
-    '<ul><li><input type="checkbox" checked><p>Oak</p></li><li><input type="checkbox"><p>Ash</p></li><li>Elm</li></ul>',
-    '☑ Oak<br>☐ Ash<br>• Elm',
-  ],
 ])('keeps the layout of pasted text: %s', (_, html, kept) => {
   expect(pastedRichText(html)).toBe(kept);
 });

@@ -12,7 +12,6 @@ import {
   replaceBlocks,
   replaceListItems,
 } from './copiedLines.ts';
-import { withBullets } from './wordBullets.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
 /** Even harmless attributes are removed, because the canvas identifies its own elements by `data-` attributes. */
@@ -49,7 +48,7 @@ export function sanitizeBoardHtml(html: unknown): string {
 /** Converts pasted HTML to the tags that board texts support. */
 export function pastedRichText(html: string): string {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const { body } = new DOMParser().parseFromString(withBullets(html), 'text/html');
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
   convertLayoutToTags(body);
   const kept = [...body.childNodes]
     .map(sanitizeRichTextNode)
@@ -70,12 +69,6 @@ function convertLayoutToTags(body: HTMLElement): void {
   // The lists of board texts always start with 1.
   const continued = body.querySelectorAll<HTMLLIElement>('ol[start]:not([start="1"]) > li');
   replaceListItems([...continued], (_item, number) => `${number}. `);
-  // Nor do they have check boxes.
-  const checks = body.querySelectorAll<HTMLLIElement>('ul:has(> li > input[type="checkbox"]) > li');
-  replaceListItems([...checks], (item) => {
-    const box = item.querySelector<HTMLInputElement>(':scope > input');
-    return box ? (box.checked ? '☑ ' : '☐ ') : '• ';
-  });
   // Table cells that are copied from Word and pages contain a paragraph. It would put each cell on a line of its own, for
   // example an amount below its name.
   for (const paragraph of body.querySelectorAll(':is(td, th) > p:only-child')) {

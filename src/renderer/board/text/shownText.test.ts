@@ -25,19 +25,6 @@ test.each([
   expect(body.querySelector('td')?.textContent).toBe(expected);
 });
 
-const options = [1, 2, 3].map((count) => `<option${count === 2 ? ' selected' : ''}>${count}</option>`).join('');
-const CART = `<table><tr><td>Sofa</td><td><select>${options}</select></td><td>1,200,000</td></tr>
-<tr><td>Lamp</td><td><button>-</button><input value="1"><button>+</button></td><td>50,000</td></tr>
-<tr><td>Rug</td><td><input type="number"></td><td>70,000</td></tr></table>`;
-
-test.each([
-  ['the current values', 'Sofa\t\n3\n1,200,000\nLamp\t-\n5\n+\t50,000\nRug\t\n70,000', ['3', '5', '']],
-  ['the original values if the text differs', 'SOFA\t\n3\n1,200,000', ['2', '1', '']],
-])('reads the fields of a shopping cart: %s', (_, plain, expected) => {
-  const { body } = new DOMParser().parseFromString(withShownText(CART, plain), 'text/html');
-  expect([...body.querySelectorAll('td:nth-child(2)')].map(({ textContent }) => textContent)).toEqual(expected);
-});
-
 test('corrects the plain text of a single negative cell', () => {
   expect(shownPlainText('450,000', '<table><tr><td sdval="-450000">450,000</td></tr></table>')).toBe('-450,000');
 });

@@ -1,84 +1,23 @@
-/**
- * Corrects copied HTML that contains other text than the program or website shows. All places that read pasted content
- * use it.
- */
+/** Corrects copied HTML that contains other text than the program shows. All places that read pasted content use it. */
 import { removeHiddenText, textsOf, textWithLines } from './copiedLines.ts';
 
 const HIDDEN = /mso-hide|mso-element:\s*comment|msocom/i;
-const FIELD = /<(?:select|input|textarea|button)/i;
 const NEGATIVE = /sdval="-|3(?:"|&quot;):-|\[(?:Red|빨강)/i;
 
-/** `plain` is the text that was copied together with the HTML. Returns the same HTML if it is correct. */
-export function withShownText(html: string, plain = ''): string {
-  if (![HIDDEN, FIELD, NEGATIVE].some((part) => part.test(html))) return html;
+/** Returns the same HTML if it is correct. */
+export function withShownText(html: string): string {
+  if (!HIDDEN.test(html) && !NEGATIVE.test(html)) return html;
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
   const content = new DOMParser().parseFromString(html, 'text/html');
-  const changes = [
-    HIDDEN.test(html) && removeHiddenText(content.body),
-    FIELD.test(html) && replaceFormFields(content.body, plain),
-    NEGATIVE.test(html) && addMinusSigns(content),
-  ];
+  const changes = [HIDDEN.test(html) && removeHiddenText(content.body), NEGATIVE.test(html) && addMinusSigns(content)];
   return changes.includes(true) ? content.documentElement.outerHTML : html;
 }
 
-/** Returns the plain text that was copied together with the HTML, as the program or website shows it. */
+/** Returns the plain text that was copied together with the HTML, as the program shows it. */
 export function shownPlainText(text: string, html: string): string {
-  const shown = withShownText(html, text);
+  const shown = withShownText(html);
   return shown === html ? text : textWithLines(new DOMParser().parseFromString(shown, 'text/html').body);
 }
-
-type FormField = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-const FORM_FIELDS = 'select, textarea, input:not([type="checkbox" i], [type="radio" i])';
-
-/**
- * Shopping carts have fields for their quantities. The text of a dropdown would be all its options, and that of a quantity
- * its buttons "-" and "+".
- */
-function replaceFormFields(body: HTMLElement, plain: string): boolean {
-  const fields = [...body.querySelectorAll<FormField>(FORM_FIELDS)];
-  const values = currentValues(body, fields, plain) ?? fields.map(defaultValue);
-  for (const [index, field] of fields.entries()) field.replaceWith(values[index] ?? '');
-  // Outside of tables, buttons are often headings that open a text.
-  const buttons = body.querySelectorAll('td button');
-  for (const button of buttons) button.remove();
-  return fields.length + buttons.length > 0;
-}
-
-function defaultValue(field: FormField): string {
-  if (field instanceof HTMLSelectElement) return field.selectedOptions[0]?.text ?? '';
-  return /^(?:text|number|tel|textarea)$/.test(field.type) ? field.value : '';
-}
-
-/**
- * Browsers copy the values that the fields had at first. Only the plain text contains what the user has chosen, on a line
- * between the texts before and after the field. Returns null if the plain text differs.
- */
-function currentValues(body: HTMLElement, fields: readonly FormField[], plain: string): string[] | null {
-  const texts = [...textsOf(body)].filter(({ parentElement }) => !parentElement?.closest('select, textarea, style'));
-  const nodes = [...texts, ...fields].sort((node, other) =>
-    node.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
-  );
-  const placeOf = (text: Text) => plain.indexOf(wordsOf(text), start);
-  const values: string[] = [];
-  let start = 0;
-  for (const [index, node] of nodes.entries()) {
-    if (node instanceof Text) {
-      if (placeOf(node) < 0) return null;
-      start = placeOf(node) + wordsOf(node).length;
-    } else {
-      const next = nodes.slice(index).find((other) => other instanceof Text);
-      const [value = ''] = plain
-        .slice(start, next && placeOf(next))
-        .trim()
-        .split('\n');
-      values.push(value.trim());
-      start = plain.indexOf(value, start) + value.length;
-    }
-  }
-  return values;
-}
-
-const wordsOf = ({ data }: Text): string => data.trim().replace(/\s+/g, ' ');
 
 /** Cells of LibreOffice and Google Sheets contain their exact number. */
 const NEGATIVE_CELL = `td[sdval^="-"], td[data-sheets-value*='"3":-']`;

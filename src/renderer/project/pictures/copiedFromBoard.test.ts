@@ -74,7 +74,7 @@ test.each([
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
   const nodes = [{ id: 'card', type, position: { x: 0, y: 0 }, data }];
   const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
-  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ cards: [{ id: 'card' }], boardId: 'board' });
+  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ cards: [{ id: 'card' }] });
 });
 
 test('copies texts from top to bottom, with the numbers of their lists', () => {

@@ -1,9 +1,8 @@
 /** Images and texts that were copied on a board, for documents. The clipboard only has their names and positions. */
-import type { BoardNode, FlowStroke } from '../../../shared/board/model.ts';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { escapeHtml } from '../../../shared/board/text/html.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isLayerImageOutdated } from '../../../shared/layers/layerStack.ts';
-import { createScene, type Scene } from '../../board/canvas/scene.ts';
 import { clipFromHtml, clipToText, inReadingOrder, isImage, nodeToHtml } from '../../board/clipboard/boardClip.ts';
 import { documentIdOf } from '../../board/clipboard/prepareNodes.ts';
 import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
@@ -19,33 +18,23 @@ import { createBoardAssets, type StoredAssets } from './accountAssets.ts';
 export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
-  /** Everything with its place on the board, for slides. */
-  scene: Scene;
-  strokes: readonly FlowStroke[];
   /** The cards of files, pages and other documents, and shapes without text. */
   cards: readonly BoardNode[];
   hasImages: boolean;
-  /** True for a single table or texts only, which most documents can paste like those of other programs. */
-  isPlain: boolean;
-  boardId: ProjectId;
-  /** Returns the images by the id of their node. Otherwise like `readImages`. */
-  readImagesById(): Promise<ReadonlyMap<string, File>>;
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
   /** Returns everything in reading order. `store` returns the new address of an image. Leaves out images that fail. */
   readHtml(store: (image: File) => Promise<string>): Promise<{ html: string; failedCount: number }>;
 }
 
-/** `html` is the content of the clipboard. Returns null if it doesn't come from a board, or if it `isPlain`. */
-export function readCopiedFromBoard(html: string, assetsOf?: AssetsOf): CopiedFromBoard | null {
-  const copied = readBoardSelection(html, assetsOf);
-  return copied?.isPlain ? null : copied;
-}
-
-type AssetsOf = (boardId: string) => Pick<StoredAssets, 'readFile'>;
-
-/** Returns null if the content of the clipboard doesn't come from a board that the account may read. */
-export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoardAssets): CopiedFromBoard | null {
+/**
+ * `html` is the content of the clipboard. Returns null if it doesn't come from a board that the account may read, or if it is a
+ * single table or texts only, which most documents can paste like those of other programs.
+ */
+export function readCopiedFromBoard(
+  html: string,
+  assetsOf: (boardId: string) => Pick<StoredAssets, 'readFile'> = createBoardAssets,
+): CopiedFromBoard | null {
   const clip = clipFromHtml(html);
   if (!clip || clip.userId !== currentAccount().userId) return null;
   const nodes = inReadingOrder(clip.nodes);
@@ -54,30 +43,22 @@ export function readBoardSelection(html: string, assetsOf: AssetsOf = createBoar
   const hasText = (node: BoardNode) => clipToText({ ...clip, nodes: [node] }) !== '';
   const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !hasText(node)));
   const texts = others.filter((node) => !cards.includes(node) && hasText(node));
-  const hasImages = images.length > 0;
   const isPlain =
-    !hasImages && cards.length === 0 && clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
+    images.length + cards.length + clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
+  if (isPlain) return null;
   const read = async (node: BoardNode) => readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node));
-  async function readAll(): Promise<ReadonlyMap<string, File>> {
-    const reads = images.map(async (node) => [node.id, await read(node)] as const);
-    const results = await Promise.allSettled(reads);
-    const files = new Map(results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : [])));
-    const failure = results.find((result) => result.status === 'rejected');
-    if (failure && files.size === 0) throw failure.reason;
-    if (failure) void reportMissing(images.length - files.size);
-    return files;
-  }
-
   return {
     text: clipToText({ ...clip, nodes: others }),
-    scene: createScene(clip.nodes),
-    strokes: clip.strokes,
     cards,
-    hasImages,
-    isPlain,
-    boardId: clip.boardId,
-    readImagesById: readAll,
-    readImages: async () => [...(await readAll()).values()],
+    hasImages: images.length > 0,
+    async readImages() {
+      const results = await Promise.allSettled(images.map(read));
+      const files = results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+      const failure = results.find((result) => result.status === 'rejected');
+      if (failure && files.length === 0) throw failure.reason;
+      if (failure) void reportMissing(images.length - files.length);
+      return files;
+    },
     async readHtml(store) {
       const parts: string[] = [];
       let failedCount = 0;

@@ -1,7 +1,4 @@
-/**
- * Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text, its
- * alignment, bold text and colors are used.
- */
+/** Reads table cells from the clipboard. Cells from a board keep their formatting; from other programs only the text is used. */
 import { applyTableCommand, fitsTable, type TableBlock } from '../../../../shared/board/table/tableCommands.ts';
 import {
   createTable,
@@ -14,22 +11,14 @@ import {
   type TableModel,
 } from '../../../../shared/board/table/tableModel.ts';
 import { TABLE_ATTRIBUTE, textToLines } from '../../../../shared/board/table/tableTransfer.ts';
-import { cssColorToHex } from '../../../ui/cssColor.ts';
-import { firstTextOf, textsOf, textWithLines } from '../../text/copiedLines.ts';
+import { textWithLines } from '../../text/copiedLines.ts';
 import { withShownText } from '../../text/shownText.ts';
-import { createStyleReader } from './copiedStyles.ts';
-import { withoutLayoutTables } from './layoutTables.ts';
 import { correctSpreadsheetTables, removeEmptyRest } from './spreadsheetTables.ts';
 
 type Transfer = Pick<DataTransfer, 'getData'>;
 
-interface CopiedCells extends TableBlock {
-  /** Only if the cells come from a board or slides. */
-  columnWidths?: readonly number[];
-}
-
 /** Reads cells for a paste into a table. Any text is accepted. */
-export function readCells(transfer: Transfer): CopiedCells | null {
+export function readCells(transfer: Transfer): TableBlock | null {
   const table = parse(transfer).querySelector('table');
   const block = table && blockOf(table);
   if (block?.cells.length) return block;
@@ -72,9 +61,7 @@ export function readWholeTable(transfer: Transfer): PastedTable | null {
   const block = tableAlone(body) || isEven ? readCells(transfer) : null;
   const isTable = block && block.cells.reduce((count, line) => count + line.length, 0) > 1;
   const model = isTable && applyTableCommand(createTable(1, 1), null, { action: 'paste-cells', payload: block })?.model;
-  if (!model) return null;
-  const columnWidths = widthsFor(model, block.columnWidths);
-  return { table: { ...model, columnWidths }, isWhole: fitsTable(block) };
+  return model ? { table: model, isWhole: fitsTable(block) } : null;
 }
 
 /**
@@ -89,15 +76,14 @@ export function hasOnlyCells(transfer: Transfer): boolean {
 /** An estimate is also read as one table, without its title and notes. */
 const TABLES = 'table, .page-estimate';
 
-/** Returns the tables in copied HTML that has no layout tables. Google Docs, Word and mails wrap them in other elements. */
+/** Returns the tables in copied HTML. Google Docs, Word and mails wrap them in other elements. */
 export function tablesIn(body: Element): Element[] {
   return [...body.querySelectorAll(TABLES)].filter((table) => !table.parentElement?.closest(TABLES));
 }
 
 function parse(transfer: Transfer): HTMLElement {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const html = withoutLayoutTables(withShownText(transfer.getData('text/html'), transfer.getData('text/plain')));
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const { body } = new DOMParser().parseFromString(withShownText(transfer.getData('text/html')), 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   correctSpreadsheetTables(body);
   removeEmptyRest(body);
@@ -111,16 +97,16 @@ function tableAlone(body: Element): Element | null {
   return isAlone ? table : null;
 }
 
-function blockOf(table: HTMLTableElement): CopiedCells {
+function blockOf(table: HTMLTableElement): TableBlock {
   return cellsFromBoard(table.getAttribute(TABLE_ATTRIBUTE)) ?? cellsFromHtml(table);
 }
 
-function cellsFromBoard(marked: string | null): CopiedCells | null {
+function cellsFromBoard(marked: string | null): TableBlock | null {
   if (!marked) return null;
   try {
-    const { rows, columns, columnWidths, cells, merges } = normalizeTable(JSON.parse(marked));
+    const { rows, columns, cells, merges } = normalizeTable(JSON.parse(marked));
     const lineOf = (row: number) => cells.slice(row * columns, (row + 1) * columns).map((cell) => cell ?? EMPTY_CELL);
-    return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges, columnWidths };
+    return { cells: Array.from({ length: rows }, (_, row) => lineOf(row)), merges };
   } catch {
     // The data is damaged or from a newer release. The caller falls back to the text of the HTML table.
     return null;
@@ -134,18 +120,6 @@ function cellsFromBoard(marked: string | null): CopiedCells | null {
 function cellsFromHtml(table: HTMLTableElement): TableBlock {
   const rows = [...table.rows].slice(0, MAX_READ_ROWS);
   const cells = rows.map((): Partial<TableCell>[] => []);
-  const styleOf = createStyleReader(table.ownerDocument);
-  const contentOf = (cell: HTMLTableCellElement): Partial<TableCell> => {
-    // Word and Hangul align the paragraphs in the cell.
-    const paragraph = firstTextOf(cell)?.parentElement?.closest<HTMLElement>('p, div, td, th') ?? cell;
-    const textAlign = styleOf(paragraph, 'textAlign') || styleOf(cell, 'textAlign');
-    return {
-      text: textWithLines(cell),
-      ...(/^(center|right)$/.test(textAlign) && { textAlign }),
-      ...(isBold(cell, styleOf) && { fontWeight: 700 }),
-      ...colorsOf(cell, styleOf),
-    };
-  };
   const merges: TableMerge[] = [];
   for (const [row, { cells: given }] of rows.entries()) {
     const line = cells[row] ?? [];
@@ -158,7 +132,7 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
       for (let down = 0; down < rowSpan; down += 1) {
         for (let across = 0; across < columnSpan; across += 1) {
           const covered = cells[row + down];
-          if (covered) covered[column + across] = down + across ? { text: '' } : contentOf(cell);
+          if (covered) covered[column + across] = down + across ? { text: '' } : { text: textWithLines(cell) };
         }
       }
       if (rowSpan * columnSpan > 1) merges.push({ row, column, rowSpan, columnSpan });
@@ -168,80 +142,6 @@ function cellsFromHtml(table: HTMLTableElement): TableBlock {
   return { cells: cells.map((line) => Array.from({ length: columns }, (_, at) => line[at] ?? { text: '' })), merges };
 }
 
-type StyleReader = ReturnType<typeof createStyleReader>;
-
-function isBold(cell: HTMLTableCellElement, styleOf: StyleReader): boolean {
-  return stylesOfText(cell, (element) => {
-    return styleOf(element, 'fontWeight') || (element.matches('b, strong') ? 'bold' : '');
-  }).every((weight) => weight === 'bold' || Number(weight) >= 600);
-}
-
-/**
- * Browsers also copy the white background and the dark gray text of ordinary cells. These stay as they are on the board,
- * where they would be unreadable in the dark theme.
- */
-function colorsOf(cell: HTMLTableCellElement, styleOf: StyleReader): Partial<TableCell> {
-  const backgroundColor = hexOf(styleOf(cell, 'backgroundColor'));
-  const isFilled = backgroundColor !== '' && backgroundColor !== '#ffffff';
-  const [color = '', ...others] = new Set(stylesOfText(cell, (element) => hexOf(styleOf(element, 'color'))));
-  const hasTextColor = color !== '' && !others.length && (isFilled || isColorful(color));
-  return { ...(isFilled && { backgroundColor }), ...(hasTextColor && { textColor: color }) };
-}
-
-/** Returns the style of each part of the text. Spreadsheets format the cell, and Word the text in it. */
-function stylesOfText(cell: HTMLTableCellElement, styleOf: (element: HTMLElement) => string): string[] {
-  const inheritedBy = (element: HTMLElement | null): string => {
-    if (!element) return '';
-    return styleOf(element) || (element === cell ? '' : inheritedBy(element.parentElement));
-  };
-  const parents = [...textsOf(cell)].map(({ parentElement }) => parentElement);
-  return (parents.length ? parents : [cell]).map(inheritedBy);
-}
-
-/** Tables have thousands of cells, but only a few colors. */
-const hexColors = new Map<string, string>();
-
-function hexOf(color: string): string {
-  const hex = hexColors.get(color) ?? cssColorToHex(color) ?? '';
-  hexColors.set(color, hex);
-  return hex;
-}
-
-function isColorful(hex: string): boolean {
-  const parts = [1, 3, 5].map((start) => Number.parseInt(hex.slice(start, start + 2), 16));
-  return Math.max(...parts) - Math.min(...parts) >= 64;
-}
-
 /** One row and column more than a table can have, so that the paste can report missing cells. */
 const MAX_READ_ROWS = MAX_TABLE_ROWS + 1;
 const MAX_READ_COLUMNS = MAX_TABLE_COLUMNS + 1;
-
-/** Widths relative to a default column. */
-const LETTER = 0.12;
-const PADDING = 0.2;
-const NARROWEST = 0.6;
-const WIDEST = 2.7;
-
-/**
- * Returns column widths that depend on the longest line of text in each column. If the user has resized some of the copied
- * columns, all keep their proportions.
- */
-function widthsFor({ columns, cells }: TableModel, copied: readonly number[] = []): number[] {
-  const widths = Array.from({ length: columns }, (_, column) => {
-    const texts = cells.flatMap((cell, index) => (index % columns === column && cell ? cell.text.split('\n') : []));
-    const longest = Math.max(0, ...texts.map(lettersOf));
-    return Math.min(WIDEST, Math.max(NARROWEST, longest * LETTER + PADDING));
-  });
-  if (new Set(copied).size < 2) return widths;
-  const scale = sumOf(widths) / sumOf(copied);
-  return copied.map((width) => width * scale);
-}
-
-function sumOf(widths: readonly number[]): number {
-  return widths.reduce((sum, width) => sum + width, 0);
-}
-
-/** Hangul letters are almost twice as wide as Latin ones. */
-function lettersOf(text: string): number {
-  return [...text].reduce((sum, letter) => sum + (letter > '\u1100' ? 1 : 0.6), 0);
-}
