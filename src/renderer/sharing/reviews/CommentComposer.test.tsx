@@ -14,17 +14,7 @@ vi.mock('../../project/pictures/reviewPhotos.ts', async (importOriginal) => ({
   uploadReviewPhoto: () => upload.promise,
 }));
 const photoId = 'a'.repeat(64);
-const earlierComments: Readonly<Record<string, object>> = {
-  'u earlier': { words: 'Oak floor.', assetIds: [photoId], ids: null },
-  'u arrived': { words: 'Oak floor.', assetIds: [], ids: { threadId: 't', commentId: 'arrived' } },
-};
-vi.mock('./persistComments.ts', () => ({
-  persistComments: () => async (key: string) => earlierComments[key] ?? { words: '', assetIds: [], ids: null },
-}));
-vi.mock('../../board/nodes/picture/readPicture.ts', async (importOriginal) => ({
-  ...(await importOriginal<object>()),
-  readPictureFile: () => Promise.reject(new Error('network_unavailable')),
-}));
+vi.mock('./persistComments.ts', () => ({ persistComments: () => async () => '' }));
 Object.assign(URL, { createObjectURL: () => 'blob:photo', revokeObjectURL() {} });
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {}, removeEventListener() {} }));
@@ -100,16 +90,6 @@ test('removes an unsent reply that the server has after all, unless the user has
   expect(onRemoved).toHaveBeenCalledOnce();
 });
 
-test('removes a comment of an earlier window that the server has after all', async () => {
-  const onRemoved = vi.fn();
-  const threads = [{ comments: [{ id: 'arrived' }] }] as unknown as BoardReviewThread[];
-  const unfollow = followArrivedDrafts('u', threads, onRemoved);
-  const { field } = await openComposer('arrived');
-  expect(onRemoved).toHaveBeenCalledExactlyOnceWith(['arrived']);
-  expect(field.value).toBe('');
-  unfollow();
-});
-
 test('sends a comment whose photo is still uploading, and frees the text field for the next one', async () => {
   const { sent, field, screen, write, send } = await openComposer('photo');
   await choosePhoto(screen);
@@ -144,12 +124,6 @@ test('keeps a photo that is still uploading when its draft moves to another text
   await act(async () => arriving.resolve({ assetId: photoId }));
   await act(async () => next.field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
   expect(next.sent).toMatchObject([{ body: 'Like this one', mediaAssetIds: [photoId] }]);
-});
-
-test('sends a restored comment with its photo, even if the preview could not be loaded', async () => {
-  const { sent, field } = await openComposer('earlier');
-  await act(async () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
-  expect(sent).toMatchObject([{ body: 'Oak floor.', mediaAssetIds: [photoId] }]);
 });
 
 test('keeps a dropped photo away from the board below the text field', async () => {

@@ -6,9 +6,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
-import { readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
-import { accountAssets, isPictureGone } from '../../project/pictures/accountAssets.ts';
 import { fileDropPasteHandlers, MOST_PHOTOS, uploadReviewPhoto } from '../../project/pictures/reviewPhotos.ts';
 import { addToast, Button, IconButton } from '../../ui/index.ts';
 import type { NewReviewComment } from './boardReview.ts';
@@ -39,7 +37,7 @@ export interface SentComment extends Pick<NewReviewComment, 'ids'> {
 
 interface ChosenPhoto {
   key: string;
-  /** The URL of the preview. Empty until it is loaded. */
+  /** The URL of the preview. */
   address: string;
   /** Null until the upload is complete. */
   assetId: string | null;
@@ -104,8 +102,7 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
 
 /**
  * Removes unsent comments that the server has after all: if the connection fails before its answer, the comment returns to
- * its text field, and the user would send it twice. This can also happen later, for example when an earlier window's comment
- * is restored. Calls `onRemoved` with the names of the drafts.
+ * its text field, and the user would send it twice. This can also happen later. Calls `onRemoved` with the names of the drafts.
  */
 export function followArrivedDrafts(
   userId: string,
@@ -133,31 +130,11 @@ function changeDraftOfPhoto(photoKey: string, edit: (draft: Draft) => Partial<Dr
   if (found) changeDraft(found[0], edit);
 }
 
-/** Restores what an earlier window could not send. */
+/** Restores the text that an earlier window could not send. */
 async function restoreDraft(key: string): Promise<void> {
-  const { words, assetIds, ids } = await readEarlierComment(key);
-  const photos = assetIds.slice(0, MOST_PHOTOS).map((assetId) => {
-    return { key: crypto.randomUUID(), address: '', assetId, upload: Promise.resolve(assetId) };
-  });
-  const earlier = { words, photos, ids: ids ?? newIds() };
-  if (isEmpty(earlier)) return;
+  const words = await readEarlierComment(key);
   // The user may have begun to type before the earlier comment was read.
-  changeDraft(key, (draft) => join(earlier, draft));
-  await Promise.all(photos.map(loadPreview));
-}
-
-async function loadPreview({ key: photoKey, assetId }: { key: string; assetId: string }): Promise<void> {
-  try {
-    const address = URL.createObjectURL(await readPictureFile(accountAssets, assetId));
-    changeDraftOfPhoto(photoKey, ({ photos }) => ({
-      photos: photos.map((photo) => (photo.key === photoKey ? { ...photo, address } : photo)),
-    }));
-  } catch (error) {
-    console.warn('[board-review] a photo of an unsent comment could not be read:', messageOf(error));
-    // After other failures, such as an outage, the photo can still be sent.
-    if (isPictureGone(error))
-      changeDraftOfPhoto(photoKey, ({ photos }) => ({ photos: photos.filter(({ key }) => key !== photoKey) }));
-  }
+  if (words) changeDraft(key, (draft) => join({ words, photos: [], ids: newIds() }, draft));
 }
 
 /**
@@ -316,7 +293,7 @@ export function CommentComposer({
         <ul className={styles.photos}>
           {photos.map((photo) => (
             <li key={photo.key} data-arriving={!photo.assetId || undefined}>
-              <img src={photo.address || undefined} alt="" />
+              <img src={photo.address} alt="" />
               <button
                 type="button"
                 aria-label={t('project.review.removePhoto')}
