@@ -26,7 +26,8 @@ export default function SheetEditor({ reloadToken, onEditor, ...props }: SheetEd
     // A newer version waits until the open cell is finished. Its text belongs to the old version, in which rows can differ.
     void (async () => {
       const text = await editor.current?.whenTyped();
-      if (text) addToast({ type: 'warning', message: t('notEntered', { text }), duration: 0 });
+      if (text)
+        addToast({ type: 'warning', message: t('notEntered', { text }), duration: 0, replaceKey: 'sheet-not-entered' });
       setVersion(reloadToken);
     })();
   }, [reloadToken, version, t]);
@@ -61,6 +62,12 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
     const place = document.createElement('div');
     place.className = styles.place ?? '';
     container.current.append(place);
+    // The editor takes the keyboard when it is ready. A title that the user is typing would continue in a cell.
+    const returnFocus = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget instanceof HTMLInputElement && !place.contains(relatedTarget)) relatedTarget.focus();
+    };
+    place.addEventListener('focusin', returnFocus);
+    place.addEventListener('pointerdown', () => place.removeEventListener('focusin', returnFocus), { capture: true });
     let created: WorkbookEditor | null = null;
     let isOver = false;
     void createWorkbookEditor({

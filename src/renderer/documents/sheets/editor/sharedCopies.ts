@@ -2,7 +2,7 @@
  * Keeps the exact values of cells that are copied to another sheet. The editor only takes over their displayed text there:
  * 12.345 becomes 12.35, "00123" 123, and "₩1,000" a text that sums leave out.
  */
-import { ISheetClipboardService, SheetPasteShortKeyCommand } from '@univerjs/preset-sheets-core';
+import { ISheetClipboardService, SheetPasteCommand, SheetPasteShortKeyCommand } from '@univerjs/preset-sheets-core';
 import type { FUniver, ICellData, Injector, IStyleData } from '@univerjs/presets';
 
 interface CopiedValue extends Pick<ICellData, 'v' | 't'> {
@@ -30,8 +30,8 @@ export function shareCopies(api: FUniver, injector: Injector): void {
 
   let isShared = false;
   api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
-    if (id !== SheetPasteShortKeyCommand.id) return;
-    isShared = copied !== null && !copies.get(copied.id) && String(params.htmlContent).includes(copied.id);
+    if (id !== SheetPasteShortKeyCommand.id && id !== SheetPasteCommand.id) return;
+    isShared = copied !== null && !copies.get(copied.id) && String(params?.htmlContent).includes(copied.id);
   });
   clipboard.addClipboardHook({
     id: 'exact-values',
