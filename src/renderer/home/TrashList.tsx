@@ -73,13 +73,13 @@ function TrashOf({
     return isAmbiguous ? `${name} · ${timeText(deletedAt, i18n.language, 'medium')}` : name;
   }
 
-  async function run(name: string, task: () => Promise<unknown>): Promise<void> {
+  async function run(task: () => Promise<unknown>): Promise<void> {
     setBusy(true);
     // Reload within the change: after a failure, the user may try it again from the notice.
     const isDone = await change(async () => {
       await task();
       await reload();
-    }, name);
+    });
     if (!isDone) await reload();
     setBusy(false);
   }
@@ -91,7 +91,7 @@ function TrashOf({
       confirmLabel: t('trashList.restore'),
     };
     if (message && !(await confirm({ ...question, message }))) return;
-    await run(`trash-${board.boardId}`, async () => {
+    await run(async () => {
       await projectActions.restoreProject(board);
       addToast({ type: 'success', message: t('trashList.restored') });
     });
@@ -99,7 +99,7 @@ function TrashOf({
 
   async function purge(items: readonly TrashedBoard[], title: string, confirmLabel: string): Promise<void> {
     if (!(await confirm({ title, message: t('trashList.confirmDetail'), confirmLabel, danger: true }))) return;
-    await run(`purge-${items.map(({ boardId }) => boardId)}`, async () => {
+    await run(async () => {
       const left = await projectActions.emptyTrash(
         items.map(({ boardId, lifecycleVersion }) => ({ boardId, expectedLifecycleVersion: lifecycleVersion })),
         organizationId,

@@ -15,7 +15,7 @@ export async function createFolder(name: string): Promise<void> {
   const openNext = openPageFromHere();
   const id = createFolderId();
   const create = async () => openNext('home', { in: await projectActions.createFolder(name, { id }) });
-  await change(create, `create-folder ${name}`);
+  await change(create);
 }
 
 export async function createTeamFolder(beside: ProjectRecord, name: string): Promise<void> {
@@ -34,7 +34,7 @@ export async function createTeamFolder(beside: ProjectRecord, name: string): Pro
 }
 
 export async function renameFolder(folderId: FolderId, name: string): Promise<void> {
-  await change(() => projectActions.renameFolder(folderId, name), `rename-${folderId}`);
+  await change(() => projectActions.renameFolder(folderId, name));
 }
 
 export async function deleteFolder(folder: ProjectRecord): Promise<void> {
@@ -64,5 +64,5 @@ export async function deleteFolder(folder: ProjectRecord): Promise<void> {
     // leaves the folders of teams, because colleagues also delete them.
     const { route, params } = placeOf(location.hash);
     if (route === 'home' && params.in === folder.id && !folder.organizationId) openPage('home');
-  }, `delete-${folder.id}`);
+  });
 }

@@ -101,7 +101,7 @@ async function saveDocument(
     const id = await createProjectForCopy(document);
     await saveTo(id);
     openNext('project', { id });
-  }, `keep-${document.id}`);
+  });
 }
 
 async function discard(remove: () => Promise<void>): Promise<void> {

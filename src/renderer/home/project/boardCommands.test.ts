@@ -2,11 +2,11 @@ import { expect, it, vi } from 'vitest';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
 import { i18n } from '../../locales/index.ts';
-import { copyProject, createProject } from '../../project/commands/projectCommands.ts';
+import { createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
-import { copyBoard, createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
+import { copyBoard, createBoard, keepAsNewProject } from './boardCommands.ts';
 
 const { opened, dismissToast, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
   opened: vi.fn(),
@@ -42,46 +42,6 @@ it('numbers further copies of a board', async () => {
   noteCanvases('project', [kitchen, { ...kitchen, id: 'b', name: 'Kitchen copy' }]);
   await copyBoard('project', kitchen, { id: 'project', name: 'House' } as never);
   expect(copy).toHaveBeenCalledWith(expect.objectContaining({ name: 'Kitchen', copySuffix: ' copy 2' }));
-});
-
-it.each([
-  ['project', 'copyProject', () => copyProject('project', 'House')],
-  ['board', 'copyBoard', () => copyBoard('project', { id: 'a', name: 'Kitchen' } as never, { id: 'project' } as never)],
-] as const)(
-  'removes the notice of a failed copy of a %s when the user has copied it again',
-  async (_, action, copy) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {});
-    vi.spyOn(projectActions, action)
-      .mockRejectedValueOnce(new Error('fetch failed'))
-      .mockResolvedValue({ isWhole: true } as never);
-    dismissToast.mockClear();
-    await copy();
-    const notice = showChangeFailure.mock.lastCall?.[2].replaceKey;
-    expect(dismissToast).not.toHaveBeenCalledWith(notice);
-    await copy();
-    expect(dismissToast).toHaveBeenCalledWith(notice);
-  },
-);
-
-it('sends the current list of boards when a move is tried again', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const list = (...ids: string[]) =>
-    noteCanvases(
-      'project',
-      ids.map((id, position) => ({ id, name: id, position, backupOfCanvasId: null })),
-    );
-  list('hall', 'kitchen');
-  const order = vi.spyOn(projectActions, 'orderBoards').mockImplementationOnce(async () => {
-    list('hall', 'kitchen', 'bath');
-    throw new Error('board_canvas_order_stale');
-  });
-  order.mockResolvedValue(null);
-  await moveBoard('project', 'hall', 1);
-  await showChangeFailure.mock.lastCall?.[2].retry();
-  expect(order.mock.calls.map(([, ids]) => ids)).toEqual([
-    ['kitchen', 'hall'],
-    ['kitchen', 'hall', 'bath'],
-  ]);
 });
 
 it('blocks edits while a conflict is saved as a new project, also at the second try', async () => {

@@ -35,12 +35,12 @@ export async function createBoard(boardId: ProjectId): Promise<void> {
     attempt(async () => {
       await projectActions.createBoard(boardId, name, canvas);
       openNext('board', { id: boardId, canvas });
-    }, `create-${boardId}`),
+    }),
   );
 }
 
 export async function renameBoard(boardId: ProjectId, canvasId: BoardId, name: string): Promise<void> {
-  await attempt(() => projectActions.renameBoard(boardId, canvasId, name), `rename-${canvasId}`);
+  await attempt(() => projectActions.renameBoard(boardId, canvasId, name));
 }
 
 /** Copies the board to another project, or duplicates it in its own. */
@@ -54,16 +54,14 @@ export async function copyBoard(
   const copySuffix = freeName(name + t('boards.copySuffix'), taken).slice(name.length);
   const copy = { boardId, canvasId: id, name, copySuffix, targetBoardId: target.id, newCanvasId: createCanvasId() };
   const makeCopy = async () => {
-    const { canvasId, isWhole, skipped } = await projectActions.copyBoard(copy);
-    const openCopy = () => openPage('board', { id: target.id, ...(canvasId && { canvas: canvasId }) });
-    const actions = [{ label: i18n.t('common:boardList.open'), onClick: openCopy }];
+    const { isWhole, skipped } = await projectActions.copyBoard(copy);
     // The cards of a copy in the same project open the same documents. Users would change an estimate on both boards.
     const copied = target.id === boardId ? t('boards.duplicated') : t('boards.copied', { project: target.name });
-    if (isWhole) addToast({ type: 'success', message: copied, actions });
-    else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0, actions });
+    if (isWhole) addToast({ type: 'success', message: copied });
+    else addToast({ type: 'warning', message: t('boards.copiedWithoutEdits'), duration: 0 });
     reportSkippedItems(skipped);
   };
-  await attempt(() => showWhile(t('boards.copying'), makeCopy), `copy-${id}`);
+  await attempt(() => showWhile(t('boards.copying'), makeCopy));
 }
 
 export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 | 1): Promise<void> {
@@ -75,7 +73,7 @@ export async function moveBoard(boardId: ProjectId, canvasId: BoardId, step: -1 
     ids.splice(from, 1);
     ids.splice(Math.max(0, from + step), 0, canvasId);
     await projectActions.orderBoards(boardId, ids);
-  }, `move-${canvasId}`);
+  });
 }
 
 export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
@@ -87,7 +85,7 @@ export async function trashBoard(boardId: ProjectId, canvasId: BoardId): Promise
       actions: [{ label: i18n.t('common:boardList.undo'), onClick: () => void restoreBoard(boardId, canvasId) }],
       replaceKey: `board-trash-${canvasId}`,
     });
-  }, `trash-${canvasId}`);
+  });
 }
 
 export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promise<void> {
@@ -95,7 +93,7 @@ export async function restoreBoard(boardId: ProjectId, canvasId: BoardId): Promi
     await projectActions.restoreBoard(boardId, canvasId);
     const message = i18n.t('project:boards.trash.restored');
     addToast({ type: 'success', message, replaceKey: `board-trash-${canvasId}` });
-  }, `trash-${canvasId}`);
+  });
 }
 
 /** Saves unsent edits of a board that can't be opened any more as a new project. */
@@ -105,7 +103,7 @@ export async function saveLostEdits({ userId, boardId, canvasId, ...edits }: Los
     const { id, hasAllImages } = await createRecoveryCopy({ boardId, ...edits });
     if (hasAllImages) await removeUnsentEdits(userId, boardId, canvasId);
     openNext('board', { id });
-  }, `keep-${canvasId}`);
+  });
 }
 
 /** Resolves a conflict by saving this window's version as a new project, so that neither version is lost. */
@@ -130,7 +128,7 @@ export async function keepAsNewProject(session: BoardSession): Promise<void> {
       // A deleted board was closed together with its local copy.
       if (!board.isClosed()) board.thaw();
     }
-  }, `keep-${boardId}`);
+  });
 }
 
 /** Deletes the local copy of a project, or of one of its boards, that no longer exists on the server. */
@@ -148,20 +146,16 @@ export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId)
     danger: true,
   });
   if (!isAgreed) return;
-  await attempt(
-    async () => {
-      const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
-      // The board still exists on the server, so the next list makes it editable again.
-      if (!notice) return syncSupabaseProjects();
-      addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
-      if (notice.type !== 'warning') await closeBoardTab(boardId);
-    },
-    `discard-${canvasId ?? boardId}`,
-  );
+  await attempt(async () => {
+    const notice = removeLocalCopyNotice(await projectActions.removeLocalCopy(boardId, canvasId));
+    // The board still exists on the server, so the next list makes it editable again.
+    if (!notice) return syncSupabaseProjects();
+    addToast({ type: notice.type, message: textOf(`common:${notice.key}` as TextKey) });
+    if (notice.type !== 'warning') await closeBoardTab(boardId);
+  });
 }
 
-/** Repeating the same change with the same `name` removes the notice of its failure. */
-export async function attempt(task: () => Promise<unknown>, name?: string): Promise<void> {
+export async function attempt(task: () => Promise<unknown>): Promise<void> {
   await change(async () => {
     try {
       await task();
@@ -170,5 +164,5 @@ export async function attempt(task: () => Promise<unknown>, name?: string): Prom
       const title = i18n.t('common:boardList.changeFailed');
       addToast({ type: 'error', title, message: i18n.t('project:boards.full'), replaceKey: 'boards-full' });
     }
-  }, name);
+  });
 }

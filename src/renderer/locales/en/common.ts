@@ -201,23 +201,9 @@ const common: English<typeof korean> = {
     copyName: '{{name}} copy',
     copied: 'Project duplicated.',
     copiedWithoutEdits: 'Project duplicated, without the changes that aren’t saved online yet.',
-    imagesLost_one: '{{count}} image is missing in the copy, because its file no longer exists on the server.',
-    imagesLost_other: '{{count}} images are missing in the copy, because their files no longer exist on the server.',
-    unfinishedSkipped_one:
-      '{{count}} item that is still being generated is missing in the copy. Copy it from the original board when it’s done.',
-    unfinishedSkipped_other:
-      '{{count}} items that are still being generated are missing in the copy. Copy them from the original board when they’re done.',
-    documentsSkipped: 'Not copied: {{documents}}. Cards in the copy still refer to the originals.',
-    skipped: {
-      document_one: '{{count}} document',
-      document_other: '{{count}} documents',
-      office_one: '{{count}} Office file',
-      office_other: '{{count}} Office files',
-      library_one: '{{count}} file',
-      library_other: '{{count}} files',
-    },
+    itemsSkipped_one: '{{count}} item is missing in the copy.',
+    itemsSkipped_other: '{{count}} items are missing in the copy.',
     copying: 'Duplicating project',
-    copyFailed: 'Couldn’t duplicate the project',
     moveToFolder: 'Move to folder',
     move: 'Move',
     moveMenuLabel: 'Move {{name}}',
@@ -228,7 +214,6 @@ const common: English<typeof korean> = {
     toTrash: 'Move to trash',
     trashed: 'Moved to trash.',
     undo: 'Undo',
-    renameFailed: 'Couldn’t rename the project: “{{name}}” → “{{wanted}}”',
     changeFailed: 'Couldn’t save this change',
     retryHint: 'Try again in a moment.',
     order: 'Sort by',
@@ -285,10 +270,6 @@ const common: English<typeof korean> = {
     stillSaving: 'The board is still being saved. Try again in a moment.',
     slidesUnsent:
       'Some slides in this project have changes that couldn’t be uploaded. Open the slides to see why, then try again.',
-    slidesElsewhere:
-      'Slides that are also in another project can’t be uploaded. Open them, save them under a new name and delete the old ones. Then try again.',
-    tooManySlides:
-      'This project has too many slides, so some couldn’t be uploaded. Delete slides you no longer need, then try again.',
     signInAgain: 'Your session has expired. Sign in again, then try once more.',
     updateNeeded: 'This needs a newer version of Tarvexbrd. Update the app, then try again.',
     offline: 'Can’t reach the server. Check your internet connection and try again.',

@@ -193,16 +193,8 @@ const common = {
     copyName: '{{name}} 복사본',
     copied: '프로젝트를 복제했어요.',
     copiedWithoutEdits: '프로젝트를 복제했어요. 아직 온라인에 저장되지 않은 변경은 빠져 있어요.',
-    imagesLost_other: '이미지 {{count}}개는 서버에 파일이 없어서 복사본에 빠져 있어요.',
-    unfinishedSkipped_other: '아직 생성 중인 항목 {{count}}개는 복사본에 없어요. 완성되면 원본 보드에서 복사해 주세요.',
-    documentsSkipped: '복사하지 못한 항목: {{documents}}. 복사본의 카드는 원본을 가리켜요.',
-    skipped: {
-      document_other: '문서 {{count}}개',
-      office_other: 'Office 파일 {{count}}개',
-      library_other: '파일 {{count}}개',
-    },
+    itemsSkipped_other: '복사본에 항목 {{count}}개가 빠져 있어요.',
     copying: '프로젝트를 복제하는 중',
-    copyFailed: '프로젝트를 복제하지 못했어요',
     moveToFolder: '폴더로 옮기기',
     move: '옮기기',
     moveMenuLabel: '{{name}} 옮기기',
@@ -213,7 +205,6 @@ const common = {
     toTrash: '휴지통으로 옮기기',
     trashed: '휴지통으로 옮겼어요.',
     undo: '되돌리기',
-    renameFailed: '프로젝트 이름을 바꾸지 못했어요: ‘{{name}}’ → ‘{{wanted}}’',
     changeFailed: '변경하지 못했어요',
     retryHint: '잠시 뒤 다시 시도해 주세요.',
     order: '정렬',
@@ -261,10 +252,6 @@ const common = {
     stillSaving: '보드를 아직 저장하고 있어요. 잠시 뒤 다시 시도해 주세요.',
     slidesUnsent:
       '이 프로젝트의 슬라이드에 아직 업로드하지 못한 변경 내용이 있어요. 슬라이드를 열어 원인을 확인한 뒤 다시 시도해 주세요.',
-    slidesElsewhere:
-      '다른 프로젝트에도 있는 슬라이드는 업로드할 수 없어요. 그 슬라이드를 열어 다른 이름으로 저장하고 원래 슬라이드를 삭제한 뒤 다시 시도해 주세요.',
-    tooManySlides:
-      '프로젝트에 슬라이드가 너무 많아서 일부를 업로드하지 못했어요. 쓰지 않는 슬라이드를 삭제한 뒤 다시 시도해 주세요.',
     signInAgain: '로그인이 만료됐어요. 다시 로그인한 뒤 시도해 주세요.',
     updateNeeded: '새 버전의 Tarvexbrd가 필요해요. 업데이트한 뒤 다시 시도해 주세요.',
     offline: '서버에 연결하지 못했어요. 인터넷 연결을 확인하고 다시 시도해 주세요.',

@@ -17,7 +17,7 @@ it.each<[unknown, ChangeFailure]>([
   [codedError('42501', { message: 'permission denied for table boards' }), 'notAllowed'],
   [codedError('board_move_body_not_saved'), 'stillSaving'],
   [codedError('markup_edit_locked'), 'slidesUnsent'],
-  [codedError('markup_board_document_limit'), 'tooManySlides'],
+  [codedError('markup_board_document_limit'), 'slidesUnsent'],
   [codedError('markup_server_timeout'), 'offline'],
   [codedError('project_quota_exceeded'), 'storageFull'],
   [codedError('ENOSPC'), 'diskFull'],

@@ -6,15 +6,7 @@ import { addToast } from '../../ui/index.ts';
 import { syncSupabaseProjects } from '../index.ts';
 
 export type ChangeFailure =
-  | CommonFailure
-  | 'changedMeanwhile'
-  | 'notAllowed'
-  | 'lastBoard'
-  | 'stillSaving'
-  | 'slidesUnsent'
-  | 'slidesElsewhere'
-  | 'tooManySlides'
-  | 'unknown';
+  CommonFailure | 'changedMeanwhile' | 'notAllowed' | 'lastBoard' | 'stillSaving' | 'slidesUnsent' | 'unknown';
 
 /** Codes that are missing here get a neutral text. */
 export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
@@ -58,8 +50,8 @@ export const FAILURES: Readonly<Record<string, ChangeFailure>> = {
   board_move_body_not_saved: 'stillSaving',
   project_copy_sync_pending: 'stillSaving',
   solo_sync_pending: 'stillSaving',
-  markup_board_document_limit: 'tooManySlides',
-  markup_document_exists: 'slidesElsewhere',
+  markup_board_document_limit: 'slidesUnsent',
+  markup_document_exists: 'slidesUnsent',
   markup_document_not_found: 'slidesUnsent',
   markup_edit_forbidden: 'slidesUnsent',
   markup_edit_lease_lost: 'slidesUnsent',
@@ -92,8 +84,6 @@ export function changeFailureOf(error: unknown): ChangeFailure {
 /** Retrying would fail again. */
 const FINAL: readonly ChangeFailure[] = ['notAllowed', 'lastBoard', 'updateNeeded'];
 
-export const isRetryable = (error: unknown): boolean => !FINAL.includes(changeFailureOf(error));
-
 /** Pass `retry` so that the user can repeat the change. Otherwise, a name that was typed would be lost. */
 export async function showChangeFailure(
   title: string,
@@ -106,7 +96,7 @@ export async function showChangeFailure(
     title,
     replaceKey,
     ...(retry &&
-      isRetryable(error) && {
+      !FINAL.includes(failure) && {
         duration: 0,
         actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry() }],
       }),
