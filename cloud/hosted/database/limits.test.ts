@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { MAX_PUBLIC_BOARD_LINK_GUESTS } from '../../../src/shared/channels/publicBoardLink.ts';
 import {
   DAYS_IN_TRASH,
   MAX_BOARD_NAME_LENGTH,
@@ -35,6 +36,7 @@ it.each<[string, number, RegExp]>([
     /display_name text check \(char_length\(display_name\) between 1 and (\d+)/g,
   ],
   ['titles of documents', MAX_DOCUMENT_TITLE_LENGTH, /char_length\(title\) between 1 and (\d+)/g],
+  ['guests of a link', MAX_PUBLIC_BOARD_LINK_GUESTS, /max_guests between 1 and (\d+)/g],
   ['size of a sheet', MAX_SHEET_BYTES, /snapshot_bytes\(p_snapshot\) > ([\d* ]+\d)/g],
 ])('the database has the same limit as the program: %s', (_what, limit, pattern) => {
   const inDatabase = [...sql.matchAll(pattern)].map(([, number = '']) =>
