@@ -1,16 +1,13 @@
 /** The settings of the AI panel. They are kept while the panel is closed. */
 
 import { createStore } from 'zustand/vanilla';
-import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
-import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AnalysisItem } from '../../ai/regions/analysis/analysisItems.ts';
 import type { Quality } from '../../ai/tools/quality.ts';
 import { readStylizeSettings, type StylizeSettings } from '../../ai/tools/stylize.ts';
 import type { Selection } from '../document/selection.ts';
-import { changeSince, IDENTITY } from '../editor/transformLayer.ts';
-import { boundsOfSelection, transformSelection } from '../selection/selections.ts';
 import type { EditReference } from './imageEditSettings.ts';
 import type { Scope } from './startEditorRun.ts';
 
@@ -23,32 +20,11 @@ export type DraftReference = EditReference & {
   boardId: ProjectId | null;
 };
 
-/** The area of a request that no longer follows the current selection. */
-export interface FixedArea {
-  selection: Selection;
-  /** The matrix of the document at that time. The user may crop or rotate the document before sending the request. */
-  matrix: Matrix;
-}
-
-export function fixArea(selection: Selection | null, { matrix = IDENTITY }: ImageDocument): FixedArea | null {
-  return selection && { selection, matrix };
-}
-
-/** Returns the selected area in the document as it is now. */
-export function selectionOfArea(area: FixedArea | null, doc: ImageDocument): Selection | null {
-  return area && transformSelection(area.selection, changeSince(area.matrix, doc), doc);
-}
-
-/** Returns whether a later crop has removed the whole area. With its empty mask, the AI would not change anything. */
-export function isCroppedOff(area: Selection, { width, height }: ImageDocument): boolean {
-  return !overlaps(boundsOfSelection(area), { x: 0, y: 0, width, height });
-}
-
 export interface EditDraft {
   id: string;
   prompt: string;
   /** The selected area of the request. "current" means whatever is selected when the tool starts. */
-  area: FixedArea | 'current' | null;
+  area: Selection | 'current' | null;
   reference: DraftReference | null;
 }
 
@@ -65,8 +41,8 @@ export interface AiPanelState {
   requests: readonly EditDraft[];
   /** True while a layer is being stored as the reference of a request. Until then, the request must not be sent. */
   isStoringReference: boolean;
-  /** The document on which the areas of the requests were selected. */
-  areasDocId: string | null;
+  /** The document and frame in which the areas of the requests were selected. */
+  areasFrame: string | null;
   style: Omit<StylizeSettings, keyof Quality>;
   /** The prompt for "focus and extend". */
   framePrompt: string;
@@ -90,18 +66,24 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   isSizeChosen: false,
   requests: [newRequest()],
   isStoringReference: false,
-  areasDocId: null,
+  areasFrame: null,
   style: noStyle,
   framePrompt: '',
   createPrompt: '',
 }));
 
-/** Call this when a document opens. Otherwise, a request would change an area that was selected in another document. */
-export function resetPanelFor(docId: string): void {
-  const { areasDocId, requests } = aiPanel.getState();
-  if (areasDocId === docId) return;
-  aiPanel.setState({ areasDocId: docId, requests: requests.map((each) => ({ ...each, area: 'current' })) });
+/**
+ * Call this when a document opens, and when it is cropped, resized or rotated. Otherwise, a request would change an area
+ * that was selected elsewhere.
+ */
+export function resetPanelFor(frame: string): void {
+  const { areasFrame, requests } = aiPanel.getState();
+  if (areasFrame === frame) return;
+  aiPanel.setState({ areasFrame: frame, requests: requests.map((each) => ({ ...each, area: 'current' })) });
 }
+
+export const frameOf = ({ docId, width, height, matrix }: ImageDocument) =>
+  [docId, width, height, ...(matrix ?? [])].join(' ');
 
 /** The key of `useIsStarting`: while a run of the document is being prepared, the editor is locked. */
 export const startKeyOf = (docId: string) => `imageEditor ${docId}`;

@@ -16,7 +16,7 @@ import type { ImageEditor } from '../editor/imageEditor.ts';
 import { notifyEditor } from '../editor/notices.ts';
 import { roundedFrame } from '../focusExtend/frame.ts';
 import { selectPicture } from '../selection/selections.ts';
-import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, fixArea, newRequest } from './aiPanelState.ts';
+import { AI_TOOL_IDS, type AiPanelState, type AiToolId, aiPanel, newRequest } from './aiPanelState.ts';
 import { type ImageEditSettings, readFocusExtendSettings, readImageEditSettings } from './imageEditSettings.ts';
 
 type Recipe = LayerOrigin & { tool: AiToolId; historyId: string };
@@ -35,11 +35,11 @@ export async function reopenRecipe(
   layer: ImageLayer,
   boardId: ProjectId | null,
 ): Promise<boolean> {
-  const { areasDocId } = aiPanel.getState();
+  const { areasFrame } = aiPanel.getState();
   const entry = await readWholeEntry(historyId, boardId ?? undefined);
   if (!entry) return false;
   // The user has opened another document in the meantime, and the panel now belongs to that one.
-  if (aiPanel.getState().areasDocId !== areasDocId) return true;
+  if (aiPanel.getState().areasFrame !== areasFrame) return true;
   const settings = aiToolOf(tool)?.restore?.(entry) ?? {};
   aiPanel.setState({
     tool,
@@ -98,7 +98,7 @@ async function restoreAreas(
   editor.document.select(areas.at(-1) ?? null);
   aiPanel.setState(({ requests: drafts }) => ({
     requests: drafts.map((draft, index) =>
-      index < drafts.length - 1 ? { ...draft, area: fixArea(areas[index] ?? null, editor.doc()) } : draft,
+      index < drafts.length - 1 ? { ...draft, area: areas[index] ?? null } : draft,
     ),
   }));
 }

@@ -3,31 +3,22 @@
 import { cloneBoardRecord } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { PlainRecord, Size } from '../../../shared/board/model.ts';
-import { codedError } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { cutText } from '../../../shared/records/texts.ts';
 import { completeStyle } from '../../ai/kit/presets/presetGroups.ts';
 import { sourceFor } from '../../ai/kit/source/sourcePicture.ts';
 import { storePicture } from '../../ai/run/storePicture.ts';
 import { nearestAspect, readCreateSettings } from '../../ai/tools/create.ts';
-import { type Selection, selectionOutlinePath } from '../document/selection.ts';
+import { selectionOutlinePath } from '../document/selection.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { checkDocumentSize } from '../editor/notices.ts';
 import { boundFrameToImage, extendedCanvas, marginsOf, resultPlacement } from '../focusExtend/frame.ts';
-import {
-  type AiPanelState,
-  type DraftReference,
-  type EditDraft,
-  hasRequest,
-  isCroppedOff,
-  selectionOfArea,
-} from './aiPanelState.ts';
+import { type AiPanelState, type DraftReference, hasRequest } from './aiPanelState.ts';
 import type { EditReference, FocusExtendSettings, ImageEditSettings } from './imageEditSettings.ts';
 import { maskFileOf, type PreparedSource, startEditorRun, startNewPicture } from './startEditorRun.ts';
 
 /** The longer side of the pictures that the provider works with. */
 const ERASE_SIDE = 1440;
-export const AREA_CROPPED_OFF = 'image_editor_area_cropped_off';
 
 export async function runFromPanel(
   editor: ImageEditor,
@@ -77,10 +68,7 @@ async function runImageEdit(
 ) {
   const tool = 'imgEdit';
   const wanted = requests.filter(hasRequest);
-  const areaOf = ({ area }: EditDraft): Selection | null =>
-    area === 'current' ? currentSelection(editor) : selectionOfArea(area, editor.doc());
-  const areas = wanted.map(areaOf);
-  if (areas.some((area) => area && isCroppedOff(area, editor.doc()))) throw codedError(AREA_CROPPED_OFF);
+  const areas = wanted.map(({ area }) => (area === 'current' ? currentSelection(editor) : area));
   // If one of the requests is for the whole picture, the result is not masked.
   const outlines = areas.every((area) => area !== null) ? areas.map(selectionOutlinePath) : [];
   const change: PlainRecord = {

@@ -89,7 +89,7 @@ test('does not count a selection as an edit, also when it is undone', () => {
   expect(document.state.getState().revision).toBeGreaterThan(revision);
 });
 
-test('keeps the selection on the same part of the picture if a newer version arrives', () => {
+test('keeps the selection if a newer version arrives, unless it was rotated', () => {
   const { doc } = createNewImageDocument({ width: 100, height: 100 }, 'transparent');
   const document = createEditorDocument({ ...doc, matrix: [1, 0, 0, 1, 0, 0] });
   const selectedAfter = (newer: ImageDocument) => {
@@ -99,7 +99,6 @@ test('keeps the selection on the same part of the picture if a newer version arr
   const everything = { kind: 'rect', x: 0, y: 0, width: 100, height: 100 } as const;
   document.select(everything);
   expect(selectedAfter(document.state.getState().doc)).toEqual(everything);
-  document.select({ kind: 'rect', x: 10, y: 0, width: 30, height: 20 });
   const turned = transformDocument(doc, quarterTurns(1, doc), document.surfaces, []);
-  expect(selectedAfter(turned)).toEqual({ kind: 'rect', x: 80, y: 10, width: 20, height: 30 });
+  expect(selectedAfter(turned)).toBeNull();
 });

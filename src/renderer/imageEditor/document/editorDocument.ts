@@ -4,9 +4,9 @@
  */
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { type CancelableInserts, createCancelableInserts } from '../../../shared/async/cancelableInserts.ts';
+import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import { findLayer, type ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
-import { selectionAfterChange } from '../selection/selections.ts';
 import { createHistory, type HistoryEntry } from './history.ts';
 import { createPainting, type Painting, type PaintingOptions } from './painting.ts';
 import { createReducedLayers, type ReducedLayers } from './reducedLayers.ts';
@@ -31,7 +31,7 @@ export interface ChangeOptions {
   keepsRedo?: boolean;
   /** The time at which the user started it. Undo reverts later edits first. Only together with `keepsRedo`. */
   startedAt?: number | undefined;
-  /** If undefined, the selection stays on the same part of the picture. */
+  /** If undefined, the selection stays, unless the document was cropped, resized or rotated. */
   selection?: Selection | null;
   /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
   surfaces?: readonly (readonly [layerId: string, field: SurfaceField, canvas: Canvas | undefined])[];
@@ -160,9 +160,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       const { doc: docBefore, selection: selectionBefore } = state.getState();
       const docAfter = change(docBefore);
       const selectionAfter =
-        selection === undefined && selectionBefore
-          ? selectionAfterChange(selectionBefore, docBefore, docAfter)
-          : (selection ?? null);
+        selection === undefined && hasSameFrame(docBefore, docAfter) ? selectionBefore : (selection ?? null);
       if (docAfter === docBefore && selectionAfter === selectionBefore && replaced.length === 0) return;
       const swaps = replaced.map(([layerId, field, after]) => {
         const before = surfaces.get(layerId)?.[field];
@@ -233,7 +231,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       const active = findLayer(next.layers, activeLayerId) ? { activeLayerId } : {};
       show({
         doc: { ...next, foreground, background, ...active },
-        selection: selection && selectionAfterChange(selection, before, next),
+        selection: hasSameFrame(before, next) ? selection : null,
       });
       notify(EVERYWHERE);
     },
@@ -242,4 +240,9 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
       return () => listeners.delete(listener);
     },
   };
+}
+
+function hasSameFrame(first: ImageDocument, second: ImageDocument): boolean {
+  const isSameSize = first.width === second.width && first.height === second.height;
+  return isSameSize && isSameValue(first.matrix, second.matrix);
 }

@@ -85,26 +85,29 @@ test.each<[string, (commands: DocumentCommands) => void, object]>([
     ({ resizeCanvas }) => resizeCanvas({ width: 120, height: 50 }, { x: 1, y: 0 }),
     { area: { x: 30, y: 10, width: 20, height: 10 }, corner: { x: 30, y: 10 }, guide: { axis: 'x', at: 30 } },
   ],
-])('keeps the selection, guides and unfinished edits at their place if the picture is %s', (_, change, expected) => {
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const document = createEditorDocument({ ...doc, guides: [{ axis: 'x', at: 10 }] });
-  const editor = createImageEditor(document);
-  const area = { x: 10, y: 10, width: 20, height: 10 };
-  const corner = { x: 10, y: 10 };
-  document.select({ kind: 'rect', ...area });
-  editor.ui.setState({ crop: area, corners: [corner] });
-  const places = () => {
-    const { crop, corners } = editor.ui.getState();
-    const { selection, doc } = document.state.getState();
-    return { selection, crop, corner: corners[0], guide: doc.guides?.[0] };
-  };
-  const before = places();
-  change(createDocumentCommands(editor));
-  const { area: crop, ...rest } = expected as { area: object };
-  expect(places()).toEqual({ selection: { kind: 'rect', ...crop }, crop, ...rest });
-  document.undo();
-  expect(places()).toEqual(before);
-});
+])(
+  'clears the selection, and keeps guides and unfinished edits at their place if the picture is %s',
+  (_, change, expected) => {
+    const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
+    const document = createEditorDocument({ ...doc, guides: [{ axis: 'x', at: 10 }] });
+    const editor = createImageEditor(document);
+    const area = { x: 10, y: 10, width: 20, height: 10 };
+    const corner = { x: 10, y: 10 };
+    document.select({ kind: 'rect', ...area });
+    editor.ui.setState({ crop: area, corners: [corner] });
+    const places = () => {
+      const { crop, corners } = editor.ui.getState();
+      const { selection, doc } = document.state.getState();
+      return { selection, crop, corner: corners[0], guide: doc.guides?.[0] };
+    };
+    const before = places();
+    change(createDocumentCommands(editor));
+    const { area: crop, ...rest } = expected as { area: object };
+    expect(places()).toEqual({ selection: null, crop, ...rest });
+    document.undo();
+    expect(places()).toEqual(before);
+  },
+);
 
 test.each<[string, number, (editor: ImageEditor) => void]>([
   ['applies an open crop before the document is left', 30, (editor) => createDocumentCommands(editor).finishEdits()],
@@ -123,8 +126,7 @@ test('crops to the part of the selection that is in the picture, and selects not
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const document = createEditorDocument(doc);
   const editor = createImageEditor(document);
-  document.select({ kind: 'rect', x: 10, y: 10, width: 20, height: 10 });
-  editor.crop({ x: 15, y: 0, width: 80, height: 50 });
+  document.select({ kind: 'rect', x: -5, y: 10, width: 20, height: 10 });
   createDocumentCommands(editor).cropToSelection();
   expect(document.state.getState()).toMatchObject({ doc: { width: 15, height: 10 }, selection: null });
 });

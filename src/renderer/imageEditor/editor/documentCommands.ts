@@ -113,7 +113,7 @@ export function createDocumentCommands(editor: ImageEditor) {
     cropToSelection(): void {
       unlessBusy(editor, () => {
         const selection = selected();
-        // Parts of the selection can lie outside the picture after an earlier crop.
+        // Parts of the selection can lie outside the picture.
         const box = selection && intersectionOf(boundsOfSelection(selection), boundsOfSelection(wholeFrame(doc())));
         if (box) editor.crop(roundedFrame(box));
       });

@@ -1,6 +1,7 @@
 import { PanelRight } from 'lucide-react';
 import { type ReactNode, Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from 'zustand';
 import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -11,7 +12,7 @@ import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
-import { aiPanel, resetPanelFor } from '../ai/aiPanelState.ts';
+import { aiPanel, frameOf, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
 import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
@@ -97,10 +98,9 @@ export function EditorWorkspace({
   }, [editor, isCropping, isReadOnly]);
   useEffect(loadEditorModulesInBackground, []);
   useDroppedFiles((files, event) => !isReadOnly && clipboard.addFiles(files, droppedAt(editor, event)));
-  useEffect(() => {
-    resetPanelFor(editor.doc().docId);
-    restorePreparedAreas(editor);
-  }, [editor]);
+  const frame = useStore(editor.document.state, ({ doc }) => frameOf(doc));
+  useEffect(() => resetPanelFor(frame), [frame]);
+  useEffect(() => restorePreparedAreas(editor), [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
   useEffect(() => {
     const release = windowClose.holdWork({ freeze: commands.finishEdits, thaw() {}, drain: async () => {} });

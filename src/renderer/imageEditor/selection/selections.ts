@@ -1,14 +1,12 @@
 /** Creates and combines selections. Calculations that need all pixels run in a worker. */
-import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import { contains, containsPoint, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
-import type { ImageDocument, Matrix } from '../../../shared/imageEditor/imageDocument.ts';
+import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
 import { type Selection, selectionOutlinePath } from '../document/selection.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
-import { applyTo, boxAfter, changeSince, IDENTITY, transformCanvas } from '../editor/transformLayer.ts';
-import { roundedFrame } from '../focusExtend/frame.ts';
+import { applyTo, boxAfter, transformCanvas } from '../editor/transformLayer.ts';
 import type { FloodOptions } from './pixelMask.ts';
 import type { Combination, PictureBand, SelectionTasks, SentSelection } from './selectionWorker.ts';
 
@@ -96,7 +94,7 @@ export function shiftSelection(selection: Selection, by: Point): Selection {
   return { ...moved, outline };
 }
 
-/** Returns the selection after the whole document was cropped, resized, flipped or rotated by quarter turns. */
+/** The matrix must only move, scale, flip, or rotate by quarter turns. */
 export function transformSelection(selection: Selection, matrix: Matrix, frame: Size): Selection {
   if (selection.kind === 'polygon') {
     return { ...selection, points: selection.points.map((point) => applyTo(matrix, point)) };
@@ -112,26 +110,6 @@ export function transformSelection(selection: Selection, matrix: Matrix, frame: 
   });
   return { ...moved, outline, mask: transformCanvas(moved.mask, selection, matrix, frame).canvas };
 }
-
-/**
- * Keeps the selection on the same part of the picture. Returns null if a crop has removed that part, or everything around
- * it.
- */
-export function selectionAfterChange(
-  selection: Selection,
-  before: ImageDocument,
-  after: ImageDocument,
-): Selection | null {
-  if (isSameValue(frameOf(before), frameOf(after))) return selection;
-  const moved = transformSelection(selection, changeSince(before.matrix ?? IDENTITY, after), after);
-  const [box, frame] = [
-    roundedFrame(boundsOfSelection(moved)),
-    { x: 0, y: 0, width: after.width, height: after.height },
-  ];
-  return overlaps(box, frame) && !(moved.kind === 'rect' && contains(box, frame)) ? moved : null;
-}
-
-const frameOf = ({ matrix = IDENTITY, width, height }: ImageDocument) => ({ matrix, width, height });
 
 const probe = createProbe();
 

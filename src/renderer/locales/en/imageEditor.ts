@@ -377,7 +377,6 @@ const imageEditor: English<typeof korean> = {
     sending: 'Sending the image',
     stayHere: 'This takes a moment. You can continue editing soon.',
     notStarted: 'Couldn’t start the AI tool. Try again.',
-    areaCroppedOff: 'The area of a request was cropped off. Select another area, or remove the request.',
     failed: 'Couldn’t create the AI result',
     sendAgain: 'Send again',
     cancel: 'Cancel',

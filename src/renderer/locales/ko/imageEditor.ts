@@ -368,7 +368,6 @@ const imageEditor = {
     sending: '이미지를 보내고 있어요',
     stayHere: '잠시만 기다려 주세요. 곧 계속 편집할 수 있어요.',
     notStarted: 'AI 도구를 시작하지 못했어요. 다시 시도해 주세요.',
-    areaCroppedOff: '요청한 영역이 잘려 나갔어요. 다른 영역을 선택하거나 요청을 삭제해 주세요.',
     failed: 'AI 결과를 만들지 못했어요',
     sendAgain: '다시 보내기',
     cancel: '취소',

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { Size } from '../../../../shared/board/model.ts';
-import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { QualityChoice } from '../../../ai/kit/page/QualityChoice.tsx';
 import { useIsStarting, whileStarting } from '../../../ai/kit/page/toolState.ts';
@@ -17,7 +17,7 @@ import { boundFrameToImage } from '../../focusExtend/frame.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../../page/editorContext.ts';
 import { type AiPanelState, type AiToolId, aiPanel, hasRequest, startKeyOf } from '../aiPanelState.ts';
 import { pickOutputSizeForFrame } from '../outputSize.ts';
-import { AREA_CROPPED_OFF, isExtendingFrame, runFromPanel } from '../runFromPanel.ts';
+import { isExtendingFrame, runFromPanel } from '../runFromPanel.ts';
 import type { Scope } from '../startEditorRun.ts';
 import styles from './AiPanel.module.css';
 import { EditRequests } from './EditRequests.tsx';
@@ -61,8 +61,7 @@ function Tools({ boardId, onStarted }: AiPanelProps) {
       if (await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId)) onStarted();
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
-      const text = codeOf(error) === AREA_CROPPED_OFF ? 'imageEditor:ai.areaCroppedOff' : 'imageEditor:ai.notStarted';
-      notifyEditor(commonFailureKeyOf(error) ?? text, { type: 'error' });
+      notifyEditor(commonFailureKeyOf(error) ?? 'imageEditor:ai.notStarted', { type: 'error' });
     }
   }
 

@@ -8,7 +8,7 @@ import { Thumbnail } from '../../../ai/kit/source/PictureGrid.tsx';
 import { assetsOfBoard } from '../../../ai/kit/source/sourceAssets.ts';
 import { Button, IconButton, TextArea } from '../../../ui/index.ts';
 import { useEditorDocument, useImageEditor } from '../../page/editorContext.ts';
-import { aiPanel, type EditDraft, fixArea, newRequest, selectionOfArea } from '../aiPanelState.ts';
+import { aiPanel, type EditDraft, newRequest } from '../aiPanelState.ts';
 import styles from './AiPanel.module.css';
 import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
 
@@ -28,7 +28,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
     const last = left.at(-1);
     // The last request uses the current selection. With a fixed area, it would ignore what the user selects next.
     if (last && last.area !== 'current') {
-      editor.document.select(selectionOfArea(last.area, editor.doc()));
+      editor.document.select(last.area);
       left[left.length - 1] = { ...last, area: 'current' };
     }
     aiPanel.setState({ requests: left });
@@ -37,8 +37,8 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
   /** The previous request keeps its area. The next selection belongs to the new request. */
   function add(): void {
     if (editor.ui.getState().isBusy) return;
-    const { doc, selection } = editor.document.state.getState();
-    const fix = (each: EditDraft) => (each.area === 'current' ? { ...each, area: fixArea(selection, doc) } : each);
+    const { selection } = editor.document.state.getState();
+    const fix = (each: EditDraft) => (each.area === 'current' ? { ...each, area: selection } : each);
     aiPanel.setState((state) => ({ requests: [...state.requests.map(fix), newRequest()] }));
   }
 
