@@ -264,18 +264,22 @@ test('shows newer versions of another computer, and keeps both versions when two
   await signIn(other, ACCOUNT);
   await openEditor(otherPage, `&document=${document?.id}`);
   await otherPage.getByText('소파', { exact: true }).first().waitFor(SOON);
+  const returnTo = (window: Page) => window.evaluate(() => dispatchEvent(new Event('focus')));
   await paint(page, [0.7, 0.3], [0.8, 0.3]);
   await save(page);
+  await returnTo(otherPage);
   await expect.poll(() => colorAt(otherPage, [0.75, 0.3]), SOON).toEqual(BLACK);
   await waitForState(otherPage, 'saved');
   // The next save is based on the version that was loaded.
   await paint(otherPage, [0.7, 0.2], [0.8, 0.2]);
   await save(otherPage);
+  await returnTo(page);
   await expect.poll(() => colorAt(page, [0.75, 0.2]), SOON).toEqual(BLACK);
 
   await paint(otherPage, [0.2, 0.7], [0.3, 0.7]);
   await paint(page, [0.7, 0.7], [0.8, 0.7]);
   await save(page);
+  await returnTo(otherPage);
   await waitForState(otherPage, 'conflict');
 
   await otherPage.getByRole('alert').getByRole('button').last().click();
@@ -332,7 +336,7 @@ test('stores a document on a team board for the team', async () => {
   await waitForState(page, 'saved');
 });
 
-test('opens a photo again with its unsaved changes, and selects the saved image on the board', async () => {
+test('opens a photo again with its unsaved changes, and saves it as a new image beside it', async () => {
   const board = { id: 'board_bath', name: 'Bathroom', nodes: [] };
   await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
   await page.evaluate(() => location.assign('#/board?id=board_bath'));
@@ -361,9 +365,7 @@ test('opens a photo again with its unsaved changes, and selects the saved image 
 
   await save(page);
   await page.getByLabel('보드로 돌아가기').click();
-  await page.getByRole('toolbar', { name: '선택한 항목' }).waitFor(SOON);
-  await page.keyboard.press('Delete');
-  await expect.poll(() => page.locator('.react-flow__node').count()).toBe(1);
+  await expect.poll(() => page.locator('.react-flow__node').count(), SOON).toBe(2);
   expect(await copies()).toEqual([]);
 });
 
