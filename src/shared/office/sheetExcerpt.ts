@@ -1,5 +1,6 @@
 /** Extracts the first cells of a sheet for its card on a board. */
 import { isRecord, recordOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 import { cellText } from './cellText.ts';
 import { argbFromCss } from './cssColors.ts';
 import {
@@ -36,7 +37,7 @@ const WHITE = 'FFFFFFFF';
  * contain costs, and clients see the card.
  */
 export function excerptOf({ sheetOrder, sheets, styles = {}, hasOldResults }: WorkbookSnapshot): ExcerptCell[][] {
-  const sheet = sheetOrder.map((id) => sheets[id]).find((one) => one && one.hidden !== 1);
+  const sheet = sheetOrder.map((id) => memberOf(sheets, id)).find((one) => one && one.hidden !== 1);
   const columns = firstVisible(sheet?.columnData, READ_COLUMNS);
   const rows = firstVisible(sheet?.rowData, ROWS);
   const cells = rows.map((row) =>

@@ -3,6 +3,7 @@
  * Indexes start at 0.
  */
 import { recordOf } from '../records/looseValues.ts';
+import { memberOf } from '../records/memberOf.ts';
 
 export interface WorkbookSnapshot {
   /** Sheet ids in the order of the tabs. */
@@ -112,7 +113,7 @@ export function isRowOrColumnHidden(line: unknown): boolean {
 /** Returns whether hidden tabs, rows or columns contain anything, for example costs. */
 export function hasHiddenContent({ sheetOrder, sheets }: WorkbookSnapshot): boolean {
   return sheetOrder.some((id) => {
-    const sheet = sheets[id];
+    const sheet = memberOf(sheets, id);
     if (!sheet) return false;
     const { hidden, cellData = {}, columnData = {}, rowData } = sheet;
     const isHidden = (row: string, column: string) =>

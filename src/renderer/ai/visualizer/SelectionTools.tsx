@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
@@ -30,7 +31,7 @@ type Running = 'find' | 'exclude' | null;
 
 export function SelectionTools({ work, assets, source, surface: { id, type } }: SelectionToolsProps) {
   const { t } = useTranslation(['materialVisualizer', 'regions']);
-  const shapes = useStore(work.store, ({ masks }) => masks[id] ?? NO_SHAPES);
+  const shapes = useStore(work.store, ({ masks }) => memberOf(masks, id) ?? NO_SHAPES);
   const [running, setRunning] = useState<Running>(null);
   const { assetId, nodeId } = source;
 

@@ -3,6 +3,7 @@ import { CircleAlert } from 'lucide-react';
 import { useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { Message, Progress, SegmentedControl, Skeleton } from '../../ui/index.ts';
 import { SettingSection } from '../kit/page/SettingFields.tsx';
@@ -127,7 +128,7 @@ function OpenPicture({ session, work }: OpenPictureProps) {
               onChange={(changes) => {
                 work.changeSurface(surface.id, changes);
                 // Without an area, the preview would only show the photo.
-                if (changes.material) setView(state.masks[surface.id]?.length ? 'result' : 'area');
+                if (changes.material) setView(memberOf(state.masks, surface.id)?.length ? 'result' : 'area');
                 session.change({ shown: null });
               }}
             />

@@ -9,6 +9,7 @@ import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
 import { genId } from '../../../shared/history/historyFields.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { layersOf, visibleLayers } from '../../../shared/layers/layerStack.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -90,7 +91,7 @@ export async function saveVisualization(
 }
 
 function selectionsOf({ surfaces }: LaidPicture, { masks }: VisualizerState) {
-  return surfaces.map(({ id }) => masks[id] ?? []);
+  return surfaces.map(({ id }) => memberOf(masks, id) ?? []);
 }
 
 /** Returns the text for the list of layers. */

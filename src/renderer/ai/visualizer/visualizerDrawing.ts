@@ -1,6 +1,7 @@
 /** Draws the picture with its new materials in workers. */
 
 import type { Size } from '../../../shared/board/model.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { AlphaMask } from '../../../shared/vision/masks.ts';
 import { type ReadableAssets, readPictureFile } from '../../board/nodes/picture/readPicture.ts';
 import { createWorkerClient } from '../../platform/workers/workerClient.ts';
@@ -52,7 +53,7 @@ let lastNumber = 0;
 /** Returns the surfaces that can be drawn: those with a material and a selection. */
 export function laidSurfaces(surfaces: readonly VisualizerSurface[], masks: Masks): LaidPicture['surfaces'] {
   return surfaces.flatMap((surface) => {
-    const shapes = masks[surface.id] ?? [];
+    const shapes = memberOf(masks, surface.id) ?? [];
     return surface.material && !isMaskEmpty(shapes) ? [{ ...surface, mask: numberOf(shapes) }] : [];
   });
 }
@@ -119,7 +120,7 @@ async function drawingOf(
     const stored = await readImageFile(assetsOfBoard(boardId), materialId).catch(() => null);
     // The material may belong to another user and be deleted. The other surfaces can still be drawn.
     if (!stored) return [];
-    const shapes = masks[id] ?? [];
+    const shapes = memberOf(masks, id) ?? [];
     return [{ type, shapes, material: { ...stored, widthM, heightM }, laying, shading, pattern }];
   });
   return {

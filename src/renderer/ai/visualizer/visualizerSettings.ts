@@ -5,6 +5,7 @@ import type { PlainRecord } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { ReadableAssets } from '../../board/nodes/picture/readPicture.ts';
 import { type MaskShape, maskFile } from '../kit/mask/maskShapes.ts';
 import { restoreMask } from '../kit/mask/restoreMask.ts';
@@ -42,7 +43,7 @@ export async function settingsToSave(
   const scale = Math.min(1, MASK_SIDE / Math.max(size.width, size.height));
   const maskSize = { width: Math.round(size.width * scale), height: Math.round(size.height * scale) };
   const stored = surfaces.map(async (surface) => {
-    const shapes = masks[surface.id] ?? [];
+    const shapes = memberOf(masks, surface.id) ?? [];
     const maskAssetId = shapes.length
       ? await storePicture(await maskFile(shapes, maskSize), { boardId, feature: VISUALIZER_TOOL })
       : '';

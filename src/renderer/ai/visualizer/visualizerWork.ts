@@ -9,6 +9,7 @@ import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { Size } from '../../../shared/board/model.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../shared/records/memberOf.ts';
 import type { MaskDraft } from '../../../shared/vision/caches.ts';
 import type { SurfaceType } from '../../../shared/vision/masks.ts';
 import type { RoomCage } from '../../../shared/vision/roomCage.ts';
@@ -180,7 +181,7 @@ function createWork({ key, assetId, photoId, assets, size }: OpenWork): Visualiz
     const step = state[from].at(-1);
     if (!step) return;
     for (const id of Object.keys({ ...state.masks, ...step.masks })) {
-      if (state.masks[id] !== step.masks[id]) unsavedMasks.add(id);
+      if (memberOf(state.masks, id) !== memberOf(step.masks, id)) unsavedMasks.add(id);
     }
     lastKey = null;
     store.setState({ ...step, [from]: state[from].slice(0, -1), [to]: [...state[to], stepOf(state)] });
@@ -239,8 +240,8 @@ function createWork({ key, assetId, photoId, assets, size }: OpenWork): Visualiz
   async function saveSelection(id: string): Promise<void> {
     const { surfaces, masks, cage, cageOrigin } = store.getState();
     const type = surfaces.find((surface) => surface.id === id)?.type;
-    const shapes = masks[id] ?? [];
-    if (type && !masks[id] && unreadable.has(id)) return;
+    const shapes = memberOf(masks, id) ?? [];
+    if (type && !memberOf(masks, id) && unreadable.has(id)) return;
     if (!type || !shapes.length) return clearMaskDraft(maskKey(key, id));
     return saveMaskDraft(maskKey(key, id), await draftOf(shapes, { size, type, cage, cageOrigin }));
   }
@@ -284,7 +285,7 @@ function createWork({ key, assetId, photoId, assets, size }: OpenWork): Visualiz
     drawMask(surfaceId, shape) {
       const { masks } = store.getState();
       unsavedMasks.add(surfaceId);
-      change({ masks: { ...masks, [surfaceId]: [...(masks[surfaceId] ?? []), shape] } });
+      change({ masks: { ...masks, [surfaceId]: [...(memberOf(masks, surfaceId) ?? []), shape] } });
     },
     dragCage: (cage) => change({ cage, cageOrigin: 'user', measuredPlanes: [] }, 'cage'),
     addLayer(layerId) {
@@ -298,7 +299,9 @@ function createWork({ key, assetId, photoId, assets, size }: OpenWork): Visualiz
     },
     redo: () => move('future', 'past'),
     restore({ plan: { surfaces, cage, cageOrigin, measuredPlanes }, masks: restored }) {
-      const masks = Object.fromEntries(surfaces.map(({ id }) => [id, restored[id] ? [restored[id]] : []]));
+      const masks = Object.fromEntries(
+        surfaces.map(({ id }) => [id, memberOf(restored, id) ? [memberOf(restored, id)] : []]),
+      );
       for (const id of Object.keys({ ...store.getState().masks, ...masks })) unsavedMasks.add(id);
       const selectedId = surfaces[0]?.id ?? first.id;
       change({ surfaces, masks, selectedId, ...(cage && { cage, cageOrigin, measuredPlanes }) });

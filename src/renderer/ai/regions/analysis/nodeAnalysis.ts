@@ -10,6 +10,7 @@ import type { HistoryEntryDraft } from '../../../../shared/history/historyEntry.
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { layersOf } from '../../../../shared/layers/layerStack.ts';
 import { firstPresent, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import type { OpenBoard } from '../../../board/store/openBoard.ts';
 import { invokeMain } from '../../../bridge/index.ts';
@@ -105,7 +106,7 @@ function analysisMetadata({ answers, sceneType, items }: SceneAnalysis): LooseRe
 }
 
 function providerRequestOf(facts: LooseRecord) {
-  const named = (key: string) => facts[key] ?? null;
+  const named = (key: string) => memberOf(facts, key) ?? null;
   return {
     provider: 'gemini',
     model: firstPresent(facts.actualModel, facts.model, ANALYSIS_MODEL),

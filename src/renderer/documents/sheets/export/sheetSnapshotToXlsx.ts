@@ -17,6 +17,7 @@ import {
 } from '../../../../shared/office/workbookSnapshot.ts';
 import { removeInvalidXmlCharacters } from '../../../../shared/office/xmlElements.ts';
 import { isRecord, listOf, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { isArrayFormula, withSpillingFormulas } from './arrayFormulas.ts';
 import { conditionalFormatRule } from './conditionalFormats.ts';
 import { type FormattedPart, formattedParts, linkIn } from './formattedParts.ts';
@@ -128,7 +129,7 @@ function fileNames({ sheetOrder, sheets }: WorkbookSnapshot): Map<string, string
   const names = new Map<string, string>();
   const taken = new Set(['history']);
   for (const id of sheetOrder) {
-    const given = sheets[id]?.name;
+    const given = memberOf(sheets, id)?.name;
     if (given === undefined) continue;
     const clean =
       given
