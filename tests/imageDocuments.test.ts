@@ -391,27 +391,13 @@ test('adds a Photoshop file as an image if it was saved without a flattened pict
   await page.locator('.react-flow__node').waitFor(SOON);
 });
 
-test('finishes a save when the user returns from another board of the project', async () => {
+test('offers only a copy if the project of the document can no longer be opened', async () => {
   const board = { id: 'board_hall', name: 'Hall', nodes: [] };
   await program.invoke('board:create', { expectedUserId: userId, projectId: 'proj_house', board });
   await openEditor(page, '', 'board_hall');
   await openFile(page, '욕실.psd', psdFile());
   await page.getByText('소파', { exact: true }).first().waitFor(SOON);
-  await cloud.fault({ path: UPLOAD, effect: 'delay', ms: 240_000 });
-  await page.keyboard.press('Control+s');
-  await page.evaluate(() => location.assign('#/project?id=board_hall'));
-  await page.getByRole('button', { name: '새 보드', exact: true }).click();
-  await page.locator('[data-board-canvas]').waitFor(SOON);
-  await cloud.clearFaults();
-  await page.getByText('원래 보드를 다시 열면 저장돼요').waitFor(SOON);
-  await page.evaluate(() => location.assign('#/board?id=board_hall&canvas=cv1_board_hall'));
-  await expect.poll(() => page.locator('.react-flow__node').count(), SOON).toBe(1);
-  await expect.poll(copies, SOON).toEqual([]);
-});
-
-test('offers only a copy if the project of the document can no longer be opened', async () => {
-  await page.locator('.react-flow__node').dblclick({ force: true });
-  await page.getByText('소파', { exact: true }).first().waitFor(SOON);
+  await save(page);
   await paint(page, [0.5, 0.2], [0.6, 0.2]);
   // The server names no other save if the account has lost its access.
   const body = { success: false, error: 'image_doc_save_conflict' };

@@ -20,44 +20,30 @@ export function SaveFailure({ session, place: { boardId, canvasId } }: SaveFailu
   const { status, errorCode } = useStore(session.state);
   const isListed = useStore(projects.store, () => boardId !== null && !projects.isDeleted(boardId));
   if (status !== 'unsaved' || errorCode === null) return null;
-  const isProjectGone = !isListed || errorCode === PROJECT_GONE || errorCode === 'image_doc_board_not_found';
-  if (isProjectGone) {
-    return (
-      <div className={styles.notice} role="alert">
-        <span>{t('save.projectGone')}</span>
-        <Button size="sm" onClick={() => openPage('imageEditor')}>
-          {t('copies.title')}
-        </Button>
-      </div>
-    );
-  }
-  if (errorCode === BOARD_DELETED && boardId) {
-    return (
-      <div className={styles.notice} role="alert">
-        <span>{t('save.boardDeleted')}</span>
-        <Button
-          size="sm"
-          onClick={() => {
-            noteSavedLater(session.docId);
-            openPage('board', { id: boardId, ...(canvasId && { canvas: canvasId }) });
-          }}
-        >
-          {t('backToBoard')}
-        </Button>
-      </div>
-    );
-  }
   const failure = changeFailureOf({ code: errorCode });
+  const reason =
+    failure === 'changedMeanwhile'
+      ? t('save.changedMeanwhile')
+      : t(`common:changeFailures.${failure}`, { code: errorCode });
+  let [text, label, run]: [string, string, () => void] = [
+    `${t('save.failed')}. ${reason}`,
+    t('save.retry'),
+    () => void session.save(),
+  ];
+  if (!isListed || errorCode === PROJECT_GONE || errorCode === 'image_doc_board_not_found') {
+    [text, label, run] = [t('save.projectGone'), t('copies.title'), () => openPage('imageEditor')];
+  } else if (errorCode === BOARD_DELETED && boardId) {
+    const openBoard = () => {
+      noteSavedLater(session.docId);
+      openPage('board', { id: boardId, ...(canvasId && { canvas: canvasId }) });
+    };
+    [text, label, run] = [t('save.boardDeleted'), t('backToBoard'), openBoard];
+  }
   return (
     <div className={styles.notice} role="alert">
-      <span>
-        {`${t('save.failed')}. `}
-        {failure === 'changedMeanwhile'
-          ? t('save.changedMeanwhile')
-          : t(`common:changeFailures.${failure}`, { code: errorCode })}
-      </span>
-      <Button size="sm" onClick={() => void session.save()}>
-        {t('save.retry')}
+      <span>{text}</span>
+      <Button size="sm" onClick={run}>
+        {label}
       </Button>
     </div>
   );

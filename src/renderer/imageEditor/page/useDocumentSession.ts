@@ -60,10 +60,6 @@ export const PROJECT_GONE = 'image_editor_project_gone';
 /** The error code of a save whose board was deleted by somebody else, while its project still exists. */
 export const BOARD_DELETED = 'image_editor_board_deleted';
 
-/** The error code of a save whose board is closed, because another board of its project is open. */
-const OTHER_BOARD_OPEN = 'image_editor_other_board_open';
-const BOARD_CHECK_MS = 1_000;
-
 interface Shown {
   nodeId: string | null;
   besideNodeId: string | null;
@@ -88,19 +84,16 @@ const held = new Map<string, HeldSession>();
 interface HeldSession {
   opened: OpenedSession;
   holders: number;
-  /** True while a save waits until its board is opened again. It closes the session afterwards. */
-  isWaitingForBoard: boolean;
   /** True if the user was asked about unsaved changes and chose to save later. */
   isSavedLater: boolean;
   unregister: () => void;
 }
 
-function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
-  const { docId, editor, state, keepUnedited, settle, save, close } = opened.session;
+function hold(opened: OpenedSession): () => void {
+  const { docId, editor, state, keepUnedited, settle, close } = opened.session;
   const entry: HeldSession = held.get(docId) ?? {
     opened,
     holders: 0,
-    isWaitingForBoard: false,
     isSavedLater: false,
     unregister: registerDocument(docId, { document: editor, keep: settle, keepUnedited }),
   };
@@ -114,21 +107,8 @@ function hold(opened: OpenedSession, isBoardOpen: () => boolean): () => void {
       // Until the latest edits are saved, opening the document again would show an older version. If the disk is full,
       // they only exist in this session, so it must stay open.
       while (entry.holders === 0 && !(await settle())) await pause(KEEP_RETRY_MS);
-      // If the user opened and left the document again meanwhile, the session must stay open for the waiting save. Otherwise,
-      // that would later replace newer changes.
-      if (entry.holders > 0 || entry.isWaitingForBoard || held.get(docId) !== entry) return;
+      if (entry.holders > 0 || held.get(docId) !== entry) return;
       const name = opened.name || textOf('imageEditor:untitled');
-      if (isSaving && state.getState().errorCode === OTHER_BOARD_OPEN) {
-        addToast({ message: textOf('imageEditor:save.waitsForBoard', { name }) });
-        entry.isWaitingForBoard = true;
-        // The working copy contains the changes, in case the program is closed before.
-        while (state.getState().errorCode === OTHER_BOARD_OPEN) {
-          await pause(BOARD_CHECK_MS);
-          if (isBoardOpen()) await save();
-        }
-        entry.isWaitingForBoard = false;
-        if (entry.holders > 0 || held.get(docId) !== entry) return;
-      }
       const { status, errorCode } = state.getState();
       const isEdited = editor.state.getState().revision > 0;
       const isBoardOutdated = status === 'conflict' || (status === 'unsaved' && isEdited);
@@ -170,10 +150,7 @@ export function useDocumentSession(address: DocumentAddress, board: BoardSession
     let isCurrent = true;
     let release = () => {};
     const show = (opened: OpenedSession) => {
-      release = hold(opened, () => {
-        const shownOn = latestBoard.current?.canvasId ?? canvasId;
-        return boardId !== null && openBoards.get(boardId)?.canvasId === shownOn;
-      });
+      release = hold(opened);
       setOpening({ status: 'open', ...opened, request: request ? (open ?? null) : null });
     };
     const begin = async () => {
@@ -348,7 +325,7 @@ async function openNow(boardId: ProjectId | null, canvasId: BoardId | null): Pro
   const answer = await openBoards.open(boardId, openBoards.get(boardId) ? null : canvasId);
   if (!answer.ok) throw codedError(answer.reason === 'gone' ? PROJECT_GONE : 'image_editor_board_unavailable');
   const { session } = answer;
-  if (canvasId && session.canvasId !== canvasId) throw codedError(OTHER_BOARD_OPEN);
+  if (canvasId && session.canvasId !== canvasId) throw codedError('image_editor_board_unavailable');
   return session;
 }
 

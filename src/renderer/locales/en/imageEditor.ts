@@ -58,7 +58,6 @@ const imageEditor: English<typeof korean> = {
     saving: 'Saving',
     conflict: 'Another version exists',
     failed: 'Couldn’t save',
-    waitsForBoard: '“{{name}}” will be saved when you open its board again.',
     leftUnsaved:
       '“{{name}}” has changes that aren’t on the board yet. To save them, open it in the image editor, under “Recovered work”.',
     failedAfterLeaving:

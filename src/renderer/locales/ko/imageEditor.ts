@@ -55,7 +55,6 @@ const imageEditor = {
     saving: '저장 중',
     conflict: '다른 버전이 있어요',
     failed: '저장하지 못했어요',
-    waitsForBoard: '“{{name}}” 문서는 원래 보드를 다시 열면 저장돼요.',
     leftUnsaved:
       '“{{name}}” 문서의 변경 내용이 아직 보드에 없어요. 저장하려면 이미지 편집기의 ‘복구된 작업’에서 열어 주세요.',
     failedAfterLeaving:
