@@ -166,22 +166,3 @@ test('does not copy the layers if the original was saved again since the user ha
   expect(await copyFrom('second')).toBe('copied');
   expect(server).toHaveBeenCalledOnce();
 });
-
-test('copies the layers that the user has copied, although this window has saved the original again since', async () => {
-  const version = (saveId: string) => ({
-    saveId,
-    doc: { docId: 'edited', layers: [saveId] },
-    preview: { assetId: 'a' },
-  });
-  let latest = version('copied');
-  vi.mocked(loadImageDoc).mockImplementation(async (_, docId) => (docId === 'edited' ? (latest as never) : null));
-  await copyBeforeSaving('edited', BOARD_ID);
-  latest = version('edited later');
-  const server = vi.mocked(requestImageDoc).mockClear();
-  const own = { docId: 'pasted-later', saveId: 's' };
-  const imageDocSource = { docId: 'edited', saveId: 'copied', userId: 'mina', boardId: BOARD_ID };
-  expect(await copyDocument(BOARD_ID, node('copy', { data: { imageDocRef: own, imageDocSource } }))).toBe('copied');
-  const doc = { docId: own.docId, layers: ['copied'] };
-  const created = { operation: 'create', ...own, doc, preview: { assetId: 'a' } };
-  expect(server).toHaveBeenCalledExactlyOnceWith(BOARD_ID, created);
-});

@@ -5,7 +5,6 @@
 
 import { createKeyedQueue } from '../../../shared/async/keyedQueue.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
-import type { SavedImageDoc } from '../../../shared/channels/imageDoc.ts';
 import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { assetIdsOf } from '../../../shared/imageEditor/imageDocumentShape.ts';
@@ -43,9 +42,6 @@ const copied = new Set<string>();
 const outdated = new Set<string>();
 /** Copies that were not created on the server yet, by document id. */
 const waiting = new Map<string, { boardId: ProjectId; node: Pick<BoardNode, 'data'> }>();
-/** The versions that this window has replaced, by save id. The clipboard can still have a node that shows one of them. */
-const replaced = new Map<string, SavedImageDoc>();
-const MAX_REPLACED = 10;
 const queue = createKeyedQueue();
 
 /** Starts watching the board for copied nodes. Returns the function that stops it. */
@@ -95,15 +91,6 @@ export async function copyBeforeSaving(sourceDocId: string, boardId: ProjectId |
   );
   const outcomes = await Promise.all(copies.map(({ boardId, node }) => copyDocument(boardId, node)));
   if (outcomes.includes('offline')) throw codedError('image_doc_unavailable');
-  await keepReplacedVersion(sourceDocId, boardId);
-}
-
-async function keepReplacedVersion(docId: string, boardId: ProjectId | null): Promise<void> {
-  // Without it, a later paste has no layers. The save itself reports a lost connection.
-  const version = await loadImageDoc(boardId, docId).catch(() => null);
-  if (version) replaced.set(version.saveId, version);
-  const [oldest] = replaced.keys();
-  if (replaced.size > MAX_REPLACED && oldest !== undefined) replaced.delete(oldest);
 }
 
 /**
@@ -142,9 +129,7 @@ export async function copyDocument(boardId: ProjectId, node: Pick<BoardNode, 'da
     if (outcome !== 'copied') return outcome;
     try {
       const source = { sourceDocId: textOf(sourceDocId), sourceBoardId: textOf(sourceBoardId) };
-      const isOutdated = await isSavedAgain(source, textOf(saveId));
-      const version = isOutdated ? replaced.get(textOf(saveId)) : undefined;
-      if (!isOutdated || version) await copyOnServer({ boardId, own, ...source, version });
+      if (!(await isSavedAgain(source, textOf(saveId)))) await copyOnServer({ boardId, own, ...source });
       // An earlier start may have created the copy in time.
       else if (!(await loadImageDoc(boardId, own.docId))) {
         outdated.add(own.docId);
@@ -173,8 +158,6 @@ interface CopySource {
 interface DocumentCopy extends CopySource {
   boardId: ProjectId;
   own: ImageDocRef;
-  /** The version to copy, if it isn't the latest one. */
-  version: SavedImageDoc | undefined;
 }
 
 /** Returns false if the account can't open the original. The server then tells why it can't copy it. */
@@ -193,10 +176,9 @@ async function isSavedAgain({ sourceDocId, sourceBoardId }: CopySource, copiedSa
 const FOREIGN: readonly unknown[] = ['image_doc_not_found', 'image_doc_asset_unavailable'];
 
 async function copyOnServer(copy: DocumentCopy): Promise<void> {
-  const { boardId, own, sourceDocId, version } = copy;
+  const { boardId, own, sourceDocId } = copy;
   try {
-    if (version) await createFrom(version, copy);
-    else await requestImageDoc(boardId, { operation: 'copy', sourceDocId, ...own });
+    await requestImageDoc(boardId, { operation: 'copy', sourceDocId, ...own });
   } catch (error) {
     if (!FOREIGN.includes(codeOf(error))) throw error;
     // The copy may exist since an earlier start, although its original was deleted or is no longer shared.
@@ -208,9 +190,9 @@ async function copyOnServer(copy: DocumentCopy): Promise<void> {
 
 /** First copies the pictures to the board of the new document. */
 async function copyWithPictures(copy: DocumentCopy): Promise<void> {
-  const { boardId, sourceDocId, sourceBoardId, version } = copy;
+  const { boardId, own, sourceDocId, sourceBoardId } = copy;
   const expectedUserId = currentExpectedUserId();
-  const source = version ?? (await loadImageDoc(sourceBoardId, sourceDocId));
+  const source = await loadImageDoc(sourceBoardId, sourceDocId);
   if (!source || !expectedUserId) throw codedError('image_doc_not_found');
   const { doc, preview } = source;
   for (const sourceAssetIds of slicesOf([...assetIdsOf(doc).add(preview.assetId)], PICTURES_AT_ONCE)) {
@@ -222,9 +204,5 @@ async function copyWithPictures(copy: DocumentCopy): Promise<void> {
       targetBoardId: boardId,
     });
   }
-  await createFrom(source, copy);
-}
-
-async function createFrom({ doc, preview }: SavedImageDoc, { boardId, own }: DocumentCopy): Promise<void> {
   await requestImageDoc(boardId, { operation: 'create', ...own, doc: { ...doc, docId: own.docId }, preview });
 }
