@@ -300,7 +300,10 @@ function createWork({ key, assetId, photoId, assets, size }: OpenWork): Visualiz
     redo: () => move('future', 'past'),
     restore({ plan: { surfaces, cage, cageOrigin, measuredPlanes }, masks: restored }) {
       const masks = Object.fromEntries(
-        surfaces.map(({ id }) => [id, memberOf(restored, id) ? [memberOf(restored, id)] : []]),
+        surfaces.map(({ id }) => {
+          const shape = memberOf(restored, id);
+          return [id, shape ? [shape] : []];
+        }),
       );
       for (const id of Object.keys({ ...store.getState().masks, ...masks })) unsavedMasks.add(id);
       const selectedId = surfaces[0]?.id ?? first.id;
