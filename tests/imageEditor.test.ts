@@ -217,16 +217,6 @@ test('undoes and redoes every tool', async () => {
     await becomes(undoableState, before);
   }
 
-  // A double click with the move tool opens a text. Otherwise, the next letters would choose tools.
-  await press('t');
-  await drag([0.6, 0.2], [0.6, 0.2]);
-  await press('A', 'Escape', 'v');
-  const { x: left, y: top, width, height } = await boxWhenStill(page.locator('[data-image-canvas] > div').first());
-  await page.mouse.dblclick(left + width * 0.6 + 5, top + height * 0.2);
-  await press('B', 'Escape');
-  await becomes(layerNames, ['가구', '소파', 'B', '배경']);
-  await press('Control+z', 'Control+z');
-
   // On this button, Enter must not crop the image.
   const before = await undoableState();
   await press('c');

@@ -137,7 +137,7 @@ async function addResult({ document }: OpenDocument, run: DocumentRun, finished:
       const sources = new Set(sourceId ? [sourceId] : (sentIds ?? each.layers.map(({ id }) => id)));
       return changeLayers(added, sources, (source): ImageLayer => ({ ...source, visible: false }));
     },
-    { surfaces, keepsRedo: true, startedAt: Date.parse(job.createdAt) },
+    { surfaces, keepsRedo: true },
   );
 }
 

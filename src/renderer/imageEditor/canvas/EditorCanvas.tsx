@@ -7,7 +7,6 @@ import { followWorkArea } from '../../ui/workArea.ts';
 import { createDocumentView } from '../document/view.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import type { Gesture, ToolPoint } from '../tools/gesture.ts';
-import { openTextAt } from '../tools/layerTools.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { useBrushRing } from './BrushRing.tsx';
 import styles from './EditorCanvas.module.css';
@@ -37,8 +36,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   const room = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const pressed = useRef<Pressed | null>(null);
-  /** False if the last click was on something above the canvas, such as the zoom buttons, or if the canvas was locked. */
-  const isCanvasClick = useRef(false);
   const frame = useRef(0);
   const tool = useEditorUi((state) => toolOf(state.heldTool ?? state.tool));
   const isBusy = useEditorUi((state) => state.isBusy);
@@ -84,7 +81,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       editor.endTransform({ isApplied: true });
       return;
     }
-    isCanvasClick.current = true;
     const start = event.button === 1 ? toolOf('hand').start : tool.start;
     const gesture = start(editor, pointOf(event));
     if (!gesture) return;
@@ -149,9 +145,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       tabIndex={0}
       data-image-canvas
       data-cursor={tool.cursor}
-      onPointerDownCapture={() => {
-        isCanvasClick.current = false;
-      }}
       onPointerDown={press}
       // Not on pointerdown: the browser would then send no mousedown event, and open menus wait for it to close.
       onMouseDown={(event) => pressed.current && event.preventDefault()}
@@ -162,8 +155,6 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
         pressed.current = null;
       }}
       onPointerLeave={ring.hide}
-      // As in other design tools. Otherwise, the letters that the user types next would choose tools.
-      onDoubleClick={(event) => isCanvasClick.current && tool.id === 'move' && openTextAt(editor, placeOf(event))}
       onContextMenu={(event) => {
         event.preventDefault();
         onMenu({ x: event.clientX, y: event.clientY }, placeOf(event));

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ImageDocument } from '../../../shared/imageEditor/imageDocument.ts';
 import { addLayerAbove, changeLayer, cropDocument } from '../editor/layerEdits.ts';
 import { quarterTurns, transformDocument } from '../editor/transformLayer.ts';
@@ -26,34 +26,6 @@ test('lets the user redo what was undone before an AI result arrived, except for
   document.undo();
   receive('Lamp');
   expect(document.state.getState().canRedo).toBe(false);
-});
-
-test('undoes the last edit before an AI result that was started earlier, except after a crop', () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const photo = createRasterLayer('Photo');
-  const document = createEditorDocument({ ...doc, layers: [photo], activeLayerId: photo.id });
-  const names = () => document.state.getState().doc.layers.map(({ name }) => name);
-  const editAndReceive = (name: string, edit: Parameters<typeof document.change>[0]) => {
-    const startedAt = Date.now();
-    vi.advanceTimersByTime(2000);
-    document.change(edit);
-    const receive = (each: ImageDocument) => addLayerAbove(each, photo.id, createRasterLayer(name));
-    document.change(receive, { keepsRedo: true, startedAt });
-  };
-  editAndReceive('Sofa', (each) => changeLayer(each, photo.id, (layer) => ({ ...layer, name: 'Wall' })));
-  expect(names()).toEqual(['Wall', 'Sofa']);
-  document.undo();
-  expect(names()).toEqual(['Photo', 'Sofa']);
-  document.undo();
-  expect(names()).toEqual(['Photo']);
-  document.redo();
-  document.redo();
-  expect(names()).toEqual(['Wall', 'Sofa']);
-  editAndReceive('Lamp', (each) => cropDocument(each, { x: 10, y: 0, width: 50, height: 50 }));
-  document.undo();
-  expect([names(), document.state.getState().doc.width]).toEqual([['Wall', 'Sofa'], 50]);
 });
 
 test('undo cancels a photo that is still being read, also after a later edit was undone', () => {

@@ -29,8 +29,6 @@ export interface ChangeOptions {
   mergeKey?: string;
   /** The user can still redo earlier steps. Use it for AI results, which arrive at any time. */
   keepsRedo?: boolean;
-  /** The time at which the user started it. Undo reverts later edits first. Only together with `keepsRedo`. */
-  startedAt?: number | undefined;
   /** If undefined, the selection stays, unless the document was cropped, resized or rotated. */
   selection?: Selection | null;
   /** New canvases, or canvases that replace others. `undefined` removes a canvas. */
@@ -134,10 +132,8 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
 
   function add(...added: Parameters<typeof history.add>): void {
     const [entry] = added;
-    const isLatest = history.add(...added);
-    // A photo that was slow to load must not clear what the user has selected since.
-    const selection = isLatest ? entry.selectionAfter : state.getState().selection;
-    show({ doc: entry.docAfter, selection }, changesDocument(entry));
+    history.add(...added);
+    show({ doc: entry.docAfter, selection: entry.selectionAfter }, changesDocument(entry));
   }
 
   function step(direction: 'undo' | 'redo'): void {
@@ -154,7 +150,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
     state,
     surfaces,
     reduced,
-    change(change, { mergeKey, keepsRedo, startedAt, selection, surfaces: replaced = [] } = {}) {
+    change(change, { mergeKey, keepsRedo, selection, surfaces: replaced = [] } = {}) {
       // Finish the stroke first. Otherwise, it would later restore the document from before this change.
       painting?.commit();
       const { doc: docBefore, selection: selectionBefore } = state.getState();
@@ -168,7 +164,7 @@ export function createEditorDocument(doc: ImageDocument, canvases: Iterable<Surf
         return { layerId, field, before, after };
       });
       const entry = { patches: [], swaps, docBefore, docAfter, selectionBefore, selectionAfter };
-      add(entry, { mergeKey, startedAt, changeUndone: keepsRedo ? change : undefined });
+      add(entry, { mergeKey, changeUndone: keepsRedo ? change : undefined });
       if (docAfter !== docBefore || swaps.length > 0) notify(EVERYWHERE);
     },
     select(selection) {

@@ -73,14 +73,11 @@ const MERGE_MS = 1000;
 
 interface Step extends HistoryEntry {
   id: symbol;
-  /** The time of the change, or at which the user started what has arrived later. */
-  at: number;
 }
 
 interface AddOptions {
   mergeKey?: string | undefined;
   changeUndone?: DocChange | undefined;
-  startedAt?: number | undefined;
 }
 
 type DocChange = (doc: ImageDocument) => ImageDocument;
@@ -99,25 +96,6 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
     done = done.slice(Math.max(0, done.length - maxEntries, Math.min(first + 1, done.length - 1)));
   }
 
-  /** Returns false if there are no later steps, or if they cropped, resized or rotated the document. */
-  function addBelowLaterSteps(entry: HistoryEntry, change: DocChange, startedAt: number): boolean {
-    const place = done.findIndex(({ at }) => at > startedAt);
-    const [next] = place < 0 ? [] : done.slice(place);
-    const { matrix } = entry.docAfter;
-    if (!next || !done.slice(place).every(({ docBefore }) => isSameValue(docBefore.matrix, matrix))) return false;
-    const { docBefore, selectionBefore } = next;
-    const moved = {
-      ...entry,
-      docBefore,
-      docAfter: change(docBefore),
-      selectionBefore,
-      selectionAfter: selectionBefore,
-    };
-    const later = done.slice(place).map(changedBy(change));
-    done = [...done.slice(0, place), { ...moved, id: Symbol('step'), at: startedAt }, ...later];
-    return true;
-  }
-
   return {
     canUndo: () => done.length > 0,
     canRedo: () => undone.length > 0,
@@ -131,31 +109,24 @@ export function createHistory({ maxEntries = 200, maxBytes = 1024 ** 3, now = Da
     /**
      * Steps that were undone can't be redone any more, unless `changeUndone` makes the same change to them. Steps that
      * cropped, resized or rotated the document are always discarded, because the change would be at the wrong place.
-     *
-     * With `startedAt`, the change is placed below the steps that the user has made since. Otherwise, undo would remove an AI
-     * result or photo that has just arrived instead of the last edit. Returns whether the change is the next one to undo.
      */
-    add(entry: HistoryEntry, { mergeKey, changeUndone, startedAt }: AddOptions = {}): boolean {
+    add(entry: HistoryEntry, { mergeKey, changeUndone }: AddOptions = {}): void {
       const before = done.at(-1);
       const id = Symbol('step');
       const isSame = mergeKey !== undefined && last?.key === mergeKey && now() - last.at < MERGE_MS;
-      const isBelow = changeUndone && startedAt !== undefined && addBelowLaterSteps(entry, changeUndone, startedAt);
-      if (isBelow) {
-        // The later steps stay on top.
-      } else if (before && isSame && undone.length === 0) {
+      if (before && isSame && undone.length === 0) {
         const { docAfter, selectionAfter } = entry;
         const [patches, swaps] = [
           [...before.patches, ...entry.patches],
           [...before.swaps, ...entry.swaps],
         ];
-        done[done.length - 1] = { ...before, id, at: now(), patches, swaps, docAfter, selectionAfter };
-      } else done.push({ ...entry, id, at: startedAt ?? now() });
+        done[done.length - 1] = { ...before, id, patches, swaps, docAfter, selectionAfter };
+      } else done.push({ ...entry, id });
       const { matrix } = entry.docAfter;
       const canKeep = undone.every(({ docAfter }) => isSameValue(docAfter.matrix, matrix));
       undone = changeUndone && canKeep ? undone.map(changedBy(changeUndone)) : [];
       last = mergeKey === undefined ? null : { key: mergeKey, at: now() };
       dropOldest();
-      return !isBelow;
     },
     /** Returns null if there is no step to undo or redo. */
     step(direction: 'undo' | 'redo', surfaces: SurfaceStore) {

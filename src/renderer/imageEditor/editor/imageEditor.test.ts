@@ -47,7 +47,7 @@ test.each([
   expect([...editor.ui.getState().selectedIds]).toEqual([expected]);
 });
 
-test('fits a large photo to the document, and clears the selection unless it was made since', () => {
+test('fits a large photo to the document, and clears the selection', () => {
   const frame = { width: 100, height: 50 };
   const editor = createImageEditor(createEditorDocument(createNewImageDocument(frame, 'transparent').doc));
   const { addPicture } = createLayerCommands(editor);
@@ -58,9 +58,6 @@ test('fits a large photo to the document, and clears the selection unless it was
   expect(editor.activeLayer()).toMatchObject({ x: 25, y: 0, width: 50, height: 50 });
   expect(editor.document.surfaces.get(editor.activeLayer()?.id ?? '')?.canvas).toBe(photo);
   expect(editor.document.state.getState().selection).toBeNull();
-  editor.document.select(selection);
-  addPicture(photo, 'Slow photo', { startedAt: 0 });
-  expect(editor.document.state.getState().selection).toBe(selection);
 });
 
 test('adds a layer to the selection and removes it again', () => {

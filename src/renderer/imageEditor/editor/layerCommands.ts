@@ -351,19 +351,14 @@ export function createLayerCommands(editor: ImageEditor) {
     },
     /**
      * Places the picture at `at`, or with its middle at `center`, by default that of the document. Without `at`, a picture that
-     * is larger than the document is fitted to it, but keeps its pixels. `startedAt` is the time at which the user added a
-     * picture that had to be loaded first.
+     * is larger than the document is fitted to it, but keeps its pixels.
      */
-    addPicture(
-      canvas: Canvas,
-      name: string,
-      { center, at, startedAt }: { at?: Point; center?: Point | undefined; startedAt?: number } = {},
-    ): void {
+    addPicture(canvas: Canvas, name: string, { center, at }: { at?: Point; center?: Point | undefined } = {}): void {
       const box = at ? { ...at, width: canvas.width, height: canvas.height } : placeFor(canvas, center);
       const layer = { ...newRasterLayer(doc(), name), ...box };
       const surfaces: readonly SurfaceChange[] = [[layer.id, 'canvas', canvas]];
       // With the old selection, the brush would do nothing on most of the new picture.
-      const options = { surfaces, selection: null, keepsRedo: startedAt !== undefined, startedAt };
+      const options = { surfaces, selection: null };
       if (ui.getState().textId === null) {
         add(layer, options);
         return;

@@ -197,13 +197,13 @@ function droppedAt({ doc, ui }: ImageEditor, { target, clientX, clientY }: DragE
 
 async function addPicture({ editor, layers }: EditorParts, { assetId, boardId, name }: SourcePicture): Promise<void> {
   try {
-    await editor.document.inserts.run(async ({ apply, startedAt }) => {
+    await editor.document.inserts.run(async ({ apply }) => {
       const bitmap = await readPicture(assetsOfBoard(boardId), assetId);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
       bitmap.close();
       await editor.document.idle();
-      apply(() => layers.addPicture(canvas, name, { startedAt }));
+      apply(() => layers.addPicture(canvas, name));
     });
   } catch {
     notifyEditor('imageEditor:notices.unreadable', { type: 'error' });

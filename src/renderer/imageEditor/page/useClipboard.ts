@@ -31,7 +31,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       await navigator.clipboard.write([item]).catch(() => {});
     };
     const { inserts } = editor.document;
-    const add = async (file: File, { apply, startedAt }: PendingInsert, center?: Point) => {
+    const add = async (file: File, { apply }: PendingInsert, center?: Point) => {
       const bitmap = await readBitmap(isPsdFile(file) ? await flattenPsd(file) : file);
       const canvas = createCanvas(bitmap.width, bitmap.height);
       penOf(canvas).drawImage(bitmap, 0, 0);
@@ -42,7 +42,7 @@ export function useClipboard({ layers, commands, editor }: EditorParts): Clipboa
       const layerName = isUnnamed ? i18n.t('imageEditor:layers.pastedName') : name;
       // Adding a layer would end a stroke that the user has begun meanwhile.
       await editor.document.idle();
-      apply(() => layers.addPicture(canvas, layerName, { center, startedAt }));
+      apply(() => layers.addPicture(canvas, layerName, { center }));
     };
     const addFiles = (files: readonly File[], center?: Point) => {
       // One after another. Otherwise, small images would come before large ones.

@@ -58,15 +58,6 @@ const startText: StartGesture = (editor, start) => {
   };
 };
 
-/** Starts editing the topmost layer at this point if it is a text. */
-export function openTextAt(editor: ImageEditor, point: Point): void {
-  const [hit] = hitLayers(editor, point);
-  if (hit?.type !== 'text' || editor.isReadOnly) return;
-  editor.chooseTool('text');
-  editor.chooseLayer(hit.id);
-  editor.ui.setState({ textId: hit.id, textStart: null });
-}
-
 export function newTextLayer(id: string, { x, y }: Point, options: ToolOptions['text'], color: string): TextLayer {
   const { align, ...style } = options;
   return {
