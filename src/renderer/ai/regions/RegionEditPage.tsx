@@ -17,7 +17,7 @@ import { usableQuality } from '../tools/quality.ts';
 import { AreaFields, ReferenceField } from './AreaFields.tsx';
 import { classifySceneFromAnalysisItems } from './analysis/analysisItems.ts';
 import { areaName } from './areaName.ts';
-import { type Area, fitToPhoto, listAreas, withOutlines } from './areas.ts';
+import { type Area, fitToPhoto, listAreas } from './areas.ts';
 import { areasOfResult } from './areasOfResult.ts';
 import { AtmosphereFields } from './atmospheres/AtmosphereFields.tsx';
 import { LayerResult, PictureLayers } from './LayerResult.tsx';
@@ -94,12 +94,13 @@ export default function RegionEditPage({ params }: PageProps) {
   async function run(): Promise<void> {
     if (!source || !size || !board) return;
     try {
-      const { sketch } = areas;
-      const marked = { sketch, domain, pictureSize: size };
-      const edit = { ...settings, ...usableQuality(settings, size), ...marked, isUnseen: true };
+      let sent = areas;
       const started = await session.whileStarting(async () => {
         await untilOutlined();
-        return startRegionEdit(board, source, { ...edit, areas: listAreas(withOutlines(areas, areasOf(key))) });
+        sent = areasOf(key);
+        const marked = { areas: listAreas(sent), sketch: sent.sketch, domain, pictureSize: size };
+        const edit = { ...settings, ...usableQuality(settings, size), ...marked, isUnseen: true };
+        return startRegionEdit(board, source, edit);
       });
       if (!started) return;
       const { nodeId } = started;
@@ -107,7 +108,7 @@ export default function RegionEditPage({ params }: PageProps) {
       const { photo: _, ...withoutPhoto } = source;
       const edited = { ...(nodeId === source.nodeId ? source : withoutPhoto), nodeId, boardId: board.boardId };
       const editedKey = areasKey({ source: edited });
-      markSent(areas, started.jobId, { from: key, to: editedKey });
+      markSent(sent, started.jobId, { from: key, to: editedKey });
       // If another picture is open by now, `useRunningEdit` shows the run once the user returns to this one.
       showToolResult(REGION_TOOL, session, {
         settings: session.settings,

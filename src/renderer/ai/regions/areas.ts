@@ -203,35 +203,6 @@ export function redoStep(areas: Areas): Areas {
   });
 }
 
-/** Returns the areas with the outlines that have arrived in the meantime, but without later changes by the user. */
-export function withOutlines(areas: Areas, newest: Areas): Areas {
-  const outlined = (selection: Selection) => newest.selections.find(({ id }) => id === selection.id) ?? selection;
-  const selections = areas.selections.map((selection) =>
-    selection.figure || selection.shapes.length > 0 ? selection : outlined(selection),
-  );
-  return { ...areas, selections };
-}
-
-/**
- * Returns whether the areas still contain what was sent. The user may have selected another area since, and the outline
- * of a detected item may have arrived.
- */
-export function isSameEdit(now: Areas, sent: Areas): boolean {
-  // Unlike an outline, a selection that the user has drawn is a step of its own.
-  const hasNoNewStep = now.past.length === sent.past.length;
-  const isSameSelection = (selection: Selection, index: number) => {
-    const before = sent.selections[index];
-    const isOutlined = hasNoNewStep && selection.id === before?.id && !selection.figure && before.shapes.length === 0;
-    return selection === before || isOutlined;
-  };
-  return (
-    now.facts === sent.facts &&
-    now.sketch === sent.sketch &&
-    now.selections.length === sent.selections.length &&
-    now.selections.every(isSameSelection)
-  );
-}
-
 const marksOf = ({ selections, sketch }: Marks): Marks => ({ selections, sketch });
 
 function withStep(areas: Areas, changed: Partial<Marks>): Areas {

@@ -11,14 +11,12 @@ import {
   describeArea,
   drawInArea,
   fitToPhoto,
-  isSameEdit,
   listAreas,
   NO_AREAS,
   outlineArea,
   redoStep,
   removeArea,
   undoStep,
-  withOutlines,
 } from './areas.ts';
 import { newFigure, readFigure, withLook } from './figures/figure.ts';
 import { spreadOverlappingPins } from './pins.ts';
@@ -96,17 +94,13 @@ test('counts sent areas as sent until the user changes them', () => {
   const sent = { ...addArea(drawInArea(NO_AREAS, stroke, 'one'), 'two'), jobId: 'job' };
   const outlined = outlineArea({ ...sent, activeId: 'one' }, 'two', stroke);
   expect(outlined.jobId).toBe('job');
-  expect(isSameEdit(outlined, sent)).toBe(true);
-  expect(withOutlines(sent, outlined)).toEqual({ ...outlined, activeId: 'two', past: sent.past });
   for (const changed of [
     describeArea(sent, 'one', { prompt: 'oak floor' }),
     drawInArea(sent, stroke, 'three', 'one'),
     drawInArea(sent, stroke, 'three', 'two'),
     undoStep(sent),
-  ]) {
+  ])
     expect(changed.jobId).toBeNull();
-    expect(isSameEdit(changed, sent)).toBe(false);
-  }
 });
 
 test('places figures in the same scale, and undoes a whole drag at once', () => {

@@ -7,7 +7,7 @@ import { isMaskEmpty } from '../kit/mask/maskShapes.ts';
 import { limitBrush, type MaskEdit, START_BRUSH } from '../kit/mask/useMask.ts';
 import { pictureKey } from '../kit/page/toolState.ts';
 import type { ToolSession } from '../kit/page/useTool.ts';
-import { type Areas, activeAreaOf, drawInArea, isSameEdit, NO_AREAS, redoStep, undoStep } from './areas.ts';
+import { type Areas, activeAreaOf, drawInArea, NO_AREAS, redoStep, undoStep } from './areas.ts';
 
 /** Keyed by `areasKey`. An outline can arrive after the user has opened another picture, which must keep its own areas. */
 const edits = createStore<ReadonlyMap<string, Areas>>(() => new Map());
@@ -33,7 +33,8 @@ export function markSent(areas: Areas, jobId: string, { from, to }: { from: stri
   const current = from === to && photo ? { ...marked, photo } : marked;
   if (from !== to) storeAreas(from, NO_AREAS);
   // Changes that were made while the run was starting are not part of it.
-  storeAreas(to, isSameEdit(current, areas) ? { ...current, jobId } : current);
+  const isUnchanged = (['selections', 'facts', 'sketch'] as const).every((part) => current[part] === areas[part]);
+  storeAreas(to, isUnchanged ? { ...current, jobId } : current);
 }
 
 export const areasOf = (key: string) => edits.getState().get(key) ?? NO_AREAS;
