@@ -30,6 +30,15 @@ async function showBoard(page: Page, address: string): Promise<void> {
   await cardOf(page, '일정').waitFor(PATIENCE);
 }
 
+/** The card shows the versions of another computer when the user returns to the window. */
+async function returnTo(page: Page, title: string, version: string): Promise<void> {
+  const isShown = async () => {
+    await page.evaluate(() => dispatchEvent(new Event('focus')));
+    return cardOf(page, title).getByText(version).isVisible();
+  };
+  await expect.poll(isShown, { ...PATIENCE, interval: 1_000 }).toBe(true);
+}
+
 /** Opens the file from its card and returns the path where the external program saves it. */
 async function openCard(program: Program, card: Locator): Promise<string> {
   const before = (await program.opened()).length;
@@ -67,11 +76,11 @@ test('edits a dropped file in its own program', async () => {
   await signIn(second, ACCOUNT);
   const address = await page.evaluate(() => location.hash);
   await showBoard(elsewhere, address);
-  await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 1');
 
   const copy = await openCard(program, cardOf(page, '일정'));
   await copyFile(newText, copy);
-  await cardOf(elsewhere, '일정').getByText('버전 2').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 2');
 
   // From here on, no request reaches the server.
   await cloud.fault({ path: '/api/office-files', effect: 'refuse' });
@@ -82,7 +91,7 @@ test('edits a dropped file in its own program', async () => {
   await page.getByText(copy).waitFor(PATIENCE);
   await cloud.clearFaults();
   await button(page, '이 편집본 사용').click(PATIENCE);
-  await cardOf(elsewhere, '일정').getByText('버전 3').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 3');
 
   const again = await openCard(program, cardOf(page, '일정'));
   expect(again).not.toBe(copy);
@@ -96,14 +105,14 @@ test('edits a dropped file in its own program', async () => {
   await copyFile(newText, afterSignIn);
   program.dialogs.answer('message', 0);
   expect(await program.quit()).toBe(0);
-  await cardOf(elsewhere, '일정').getByText('버전 4').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 4');
 
   // The other program is still open, and the user continues to save.
   await copyFile(laterText, afterSignIn);
   const [next, nextDay] = await openProgram({ cloud, profile: program.profile });
   await nextDay.getByText('‘일정’ 파일에 업로드하지 않은 편집본이 있어요').waitFor(PATIENCE);
   await button(nextDay, '이 편집본 사용').click(PATIENCE);
-  await cardOf(elsewhere, '일정').getByText('버전 5').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 5');
 
   // The client has returned the contract with changes.
   await writeFile(contract, writeDocx({ title: 'signed', blocks: [] }));
@@ -111,7 +120,7 @@ test('edits a dropped file in its own program', async () => {
   const { x, y } = await boxWhenStill(cardOf(nextDay, '계약서'));
   await dropFiles(nextDay, [contract], { x: x + 20, y: y + 20 });
   await button(nextDay, '새 버전으로 업로드').click(PATIENCE);
-  await cardOf(elsewhere, '계약서').getByText('버전 2').waitFor(PATIENCE);
+  await returnTo(elsewhere, '계약서', '버전 2');
   expect(await cloud.sql('select title from api.office_files')).toHaveLength(2);
 
   // A colleague deletes the file while the last edits are only on this computer.
@@ -124,5 +133,5 @@ test('edits a dropped file in its own program', async () => {
   await cloud.sql("delete from api.office_files where title = '일정'");
   await button(nextDay, '이 편집본 사용').click(PATIENCE);
   await button(nextDay, '새 파일로 추가').click(PATIENCE);
-  await cardOf(elsewhere, '일정').getByText('버전 1').waitFor(PATIENCE);
+  await returnTo(elsewhere, '일정', '버전 1');
 }, 600_000);
