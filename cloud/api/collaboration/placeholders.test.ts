@@ -39,6 +39,6 @@ test('puts back only the placeholders that others are waiting for, and keeps the
     const { records, order } = documentTypes(board).collections.nodes;
     expect(order.toArray()).toEqual(['awaited', 'last']);
     const data = { isGhost: true, jobId: 'job_awaited' };
-    expect(records.get('awaited')?.toJSON()).toEqual({ ...node('awaited', data), position: { x: 300, y: 200 } });
+    expect(records.get('awaited')?.toJSON()).toEqual(node('awaited', data));
   }
 });

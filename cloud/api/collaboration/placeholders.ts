@@ -4,11 +4,7 @@
  */
 import * as Y from 'yjs';
 import { documentTypes } from '../../../src/shared/board/collaboration/documentLayout.ts';
-import { readBoardDocument } from '../../../src/shared/board/collaboration/documentReading.ts';
-import {
-  keepPlacesOfFreedNodes,
-  repairMergedDocument,
-} from '../../../src/shared/board/collaboration/documentRepair.ts';
+import { repairMergedDocument } from '../../../src/shared/board/collaboration/documentRepair.ts';
 import { writeChangeSet } from '../../../src/shared/board/collaboration/documentWriting.ts';
 import type { BoardNode } from '../../../src/shared/board/model.ts';
 import { recordOf, textOf } from '../../../src/shared/records/looseValues.ts';
@@ -51,7 +47,6 @@ export async function keepPlaceholders(
     writeChangeSet(types.collections.nodes, { upsert: kept, patches: [], deleteIds: [], placeAfter });
     // The frame around a placeholder may have been deleted with it.
     repairMergedDocument(types);
-    keepPlacesOfFreedNodes(types, new Set(removedNodeIds), readBoardDocument(documentTypes(document)));
   });
   const restored = Y.encodeStateAsUpdate(copy, edited);
   copy.destroy();

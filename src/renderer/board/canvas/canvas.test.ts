@@ -265,32 +265,3 @@ test('undoes the typing in a table cell without the earlier typing in the same c
   };
   expect([textAfterUndo(), textAfterUndo()]).toEqual(['sofa', 'rug']);
 });
-
-const moveTo = (x: number) => ({ id: 'note', set: { position: { x, y: 0 } } });
-
-test.each([
-  { name: 'undone', seen: [false, true], patches: [moveTo(200), moveTo(0)], x: 0 },
-  { name: 'undone before the release was shown', seen: [false], patches: [moveTo(200), moveTo(0)], x: 0 },
-  { name: 'undone before this window joined', seen: [], patches: [], x: 0 },
-  // The position in the frame is the same as the old one on the board.
-  { name: 'dropped into a frame', seen: [false, true], patches: [{ id: 'note', set: { parentId: 'frame' } }], x: 200 },
-])('shows a node at its stored place after the drag of another user was $name', ({ seen, patches, x }) => {
-  const { canvas } = open();
-  const placeOf = () => canvas.state.getState().scene.byId.get('note')?.x;
-  const show = (released: boolean, dragged = 200) => {
-    const nodes = [{ nodeId: 'note', x: dragged, y: 0, baseX: 0, baseY: 0 }];
-    canvas.setParticipants([{ sessionId: 'jun', drag: { sequence: released ? 5 : 4, released, nodes } }]);
-  };
-  canvas.edit([
-    { type: 'nodes.add', nodes: [{ ...note, id: 'frame', type: 'frameNode', position: { x: 200, y: 0 } }] },
-  ]);
-  for (const released of seen) show(released);
-  // The node must not jump back while its new position is on the way.
-  if (seen.length) expect(placeOf()).toBe(200);
-  for (const patch of patches) canvas.edit([{ type: 'nodes.patch', patches: [patch] }]);
-  expect(placeOf()).toBe(x);
-  show(true);
-  expect(placeOf()).toBe(x);
-  show(false, 30);
-  expect(placeOf()).toBe(x + 30);
-});

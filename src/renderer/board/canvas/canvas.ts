@@ -3,8 +3,6 @@ import { createStore } from 'zustand/vanilla';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import {
   type DraggingParticipant,
-  type FollowedDrag,
-  followDrags,
   type LiveDragState,
   mergeRemoteDrags,
 } from '../../../shared/board/geometry/liveDrags.ts';
@@ -140,7 +138,6 @@ export function createCanvas({
   /** The ids that `selectAdded` has selected. */
   let lastAdded = '';
   let participants: readonly DraggingParticipant[] = [];
-  let drags: readonly FollowedDrag[] = [];
   const state = createStore<CanvasState>(() => ({
     scene: sceneOf(board.store.getState().content, EMPTY_SCENE),
     selection: NOTHING,
@@ -159,8 +156,7 @@ export function createCanvas({
   }));
 
   function sceneOf({ nodes }: BoardContent, before: Scene): Scene {
-    drags = followDrags(drags, participants, nodes);
-    return createScene(mergeRemoteDrags(nodes, drags), before);
+    return createScene(mergeRemoteDrags(nodes, participants), before);
   }
 
   /**

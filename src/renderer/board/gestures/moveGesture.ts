@@ -69,7 +69,10 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
         return;
       }
       show(true);
-      canvas.edit(moveEdits(canvas, selection, travel));
+      const result = canvas.edit(moveEdits(canvas, selection, travel));
+      // After an undo, others would otherwise still show the nodes where they were dragged.
+      const endDrag = () => canvas.isGestureRunning.current || canvas.publishDrag?.(null);
+      if (result.ok) result.receipt.savedRemotely.then(endDrag, () => {}); // The board reports its save errors itself.
     },
     cancel() {
       canvas.setDraft(null);

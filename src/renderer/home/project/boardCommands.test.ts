@@ -6,7 +6,7 @@ import { createProject } from '../../project/commands/projectCommands.ts';
 import { projectActions } from '../../project/index.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
-import { copyBoard, createBoard, keepAsNewProject } from './boardCommands.ts';
+import { copyBoard, createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
 const { opened, dismissToast, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
   opened: vi.fn(),
@@ -42,6 +42,27 @@ it('numbers further copies of a board', async () => {
   noteCanvases('project', [kitchen, { ...kitchen, id: 'b', name: 'Kitchen copy' }]);
   await copyBoard('project', kitchen, { id: 'project', name: 'House' } as never);
   expect(copy).toHaveBeenCalledWith(expect.objectContaining({ name: 'Kitchen', copySuffix: ' copy 2' }));
+});
+
+it('sends the current list of boards when a move is tried again', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const list = (...ids: string[]) =>
+    noteCanvases(
+      'project',
+      ids.map((id, position) => ({ id, name: id, position, backupOfCanvasId: null })),
+    );
+  list('hall', 'kitchen');
+  const order = vi.spyOn(projectActions, 'orderBoards').mockImplementationOnce(async () => {
+    list('hall', 'kitchen', 'bath');
+    throw new Error('board_canvas_order_stale');
+  });
+  order.mockResolvedValue(null);
+  await moveBoard('project', 'hall', 1);
+  await showChangeFailure.mock.lastCall?.[2].retry();
+  expect(order.mock.calls.map(([, ids]) => ids)).toEqual([
+    ['kitchen', 'hall'],
+    ['kitchen', 'hall', 'bath'],
+  ]);
 });
 
 it('blocks edits while a conflict is saved as a new project, also at the second try', async () => {

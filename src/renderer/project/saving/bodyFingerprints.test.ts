@@ -18,24 +18,14 @@ function edited(content: BoardContent, edits: readonly BoardCommand[]): BoardCon
 const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
 
-it.each([
-  ['merges new tasks and appointments', { lamp: { days: 2 } }, { desk: { days: 3 } }, 'joined'],
-  ['asks about a task that both have changed', { sofa: { days: 2 } }, { sofa: { assignee: 'Kim' } }, 'conflict'],
-])('%s of two computers', (_, own, other, kind) => {
-  const plan = (edits: Record<string, object>, updatedAt: string) => {
-    const tasks = Object.entries({ sofa: {}, ...edits });
-    const list = tasks.map(([id, fields]) => ({ id, days: 1, assignee: '', ...fields, updatedAt }));
+it('asks about a task that two computers have changed', () => {
+  const plan = (edits: object, updatedAt: string) => {
+    const list = [{ id: 'sofa', days: 1, assignee: '', ...edits, updatedAt }];
     return toBoardContent({ planning: { ganttTasks: list, calendarEvents: list } });
   };
-  const [base, mine, theirs] = [plan({}, '9:00'), plan(own, '9:05'), plan(other, '9:10')];
+  const [base, mine, theirs] = [plan({}, '9:00'), plan({ days: 2 }, '9:05'), plan({ assignee: 'Kim' }, '9:10')];
   const ancestors = [fingerprintOf(BOARD_ID, base)];
-  const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base });
-  expect(result.kind).toBe(kind);
-  if (result.kind !== 'joined') return;
-  const { ganttTasks } = result.content.planning;
-  expect(ganttTasks).toHaveLength(Object.keys({ sofa: {}, ...own, ...other }).length);
-  for (const [id, fields] of [own, other].flatMap((edits) => Object.entries(edits)))
-    expect(ganttTasks).toContainEqual(expect.objectContaining({ id, ...fields }));
+  expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
 });
 
 it('asks about an image that was cropped on one computer and enlarged on the other', () => {
@@ -58,29 +48,8 @@ it('asks about an image that was cropped on one computer and enlarged on the oth
     expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
 });
 
-it('merges an AI result that both computers have placed, although only one of them knows its model and tool', () => {
-  const result = (details: object) =>
-    node('media_job', {
-      type: 'mediaNode',
-      data: { assetId: 'sofa', materializationCompletion: { jobId: 'job' }, ...details },
-    });
-  const own = { modelId: 'fast', label: 'Interior Edit', feature: 'detail-edit', thumbnailAssetId: 'still' };
-  const other = { label: 'Edit', feature: 'imgEdit', thumbnailAssetId: 'still of another graphics card' };
-  const [base, mine, theirs] = [[], [result(own)], [result(other), node('text')]].map((nodes) => board({ nodes })) as [
-    BoardContent,
-    BoardContent,
-    BoardContent,
-  ];
-  const joined = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors: [fingerprintOf(BOARD_ID, base)], base });
-  expect(joined).toMatchObject({ kind: 'joined', content: { nodes: [{ id: 'media_job' }, { id: 'text' }] } });
-  // Otherwise, the layers that a colleague has drawn on it since would be lost.
-  const drawnOn = board({ nodes: [result({ layerStack: { layers: ['oak'] } })] });
-  const ancestors = [fingerprintOf(BOARD_ID, base)];
-  expect(reconcileBody({ boardId: BOARD_ID, mine, theirs: drawnOn, ancestors, base }).kind).toBe('conflict');
-});
-
 it.each([
-  ['merges different rows of a table', [1, 2], 'joined', ['item', 'sofa', 'desk'], 200],
+  ['merges different rows of a table', [1, 2], 'joined', ['item', 'sofa', 'desk'], 160],
   [
     'asks about the same cell of a table, and then keeps the other cells',
     [1, 1],

@@ -4,12 +4,10 @@
  */
 
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
-import { itemsOf as planningItemsOf } from '../../../shared/board/collaboration/mergePlanning.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
-import { PLANNING_LISTS } from '../../../shared/board/content/planningFields.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
-import type { BoardContent, BoardNode } from '../../../shared/board/model.ts';
+import type { BoardContent } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 
 /** All boards of a row share its planning, so it has its own fingerprint. */
@@ -104,7 +102,7 @@ function joinIndependentEdits(
   if (hasDeletedEditedItem(base, mine, theirs) || hasDeletedEditedItem(base, theirs, mine)) return null;
   const joined = withRowEdits(theirs, { base, mine });
   const reversed = withRowEdits(mine, { base, mine: theirs });
-  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, toComparable(content, base)));
+  const [one, other] = [joined, reversed].map((content) => fingerprintOf(boardId, inFixedOrder(content)));
   return one && isSameFingerprint(one, other) ? Object.freeze(joined) : null;
 }
 
@@ -159,42 +157,11 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
   });
 }
 
-/**
- * Each computer places AI results when they are ready, but only the one that asked for them knows the model and the exact tool.
- * Each also draws its own thumbnail of videos and 3D models.
- */
-const JOB_DETAILS: ReadonlySet<string> = new Set(
-  'modelId label feature historyType historyId mimeType thumbnailAssetId'.split(' '),
-);
-
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
-/**
- * Removes what always depends on whose edits are applied last: the order of new items, which come after the others, the time
- * of the last change of tasks and appointments, and the `JOB_DETAILS` of AI results.
- */
-function toComparable(content: BoardContent, base: BoardContent): BoardContent {
+/** Sorts the items, because new ones come after the others, and their order depends on whose edits are applied last. */
+function inFixedOrder({ nodes, edges, flowStrokes, ...content }: BoardContent): BoardContent {
   const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
     items.toSorted((a, b) => (a.id < b.id ? -1 : Number(a.id > b.id)));
-  const lists = PLANNING_LISTS.filter((key) => content.planning[key]).map((key) => {
-    // Users can sort their tasks, so only the order of the new ones doesn't matter.
-    const known = new Set(planningItemsOf(base.planning[key] ?? null).map(({ id }) => id));
-    const [old, added] = [true, false].map((isOld) =>
-      planningItemsOf(content.planning[key] ?? null)
-        .filter(({ id }) => known.has(id) === isOld)
-        .map((item) => ({ ...item, updatedAt: null })),
-    );
-    return [key, [...(old ?? []), ...(added ?? []).toSorted((a, b) => String(a.id).localeCompare(String(b.id)))]];
-  });
-  const withoutJobDetails = (node: BoardNode): BoardNode => {
-    if (!node.data.materializationCompletion) return node;
-    return { ...node, data: Object.fromEntries(Object.entries(node.data).filter(([key]) => !JOB_DETAILS.has(key))) };
-  };
-  return {
-    ...content,
-    nodes: sorted(content.nodes).map(withoutJobDetails),
-    edges: sorted(content.edges),
-    flowStrokes: sorted(content.flowStrokes),
-    planning: { ...content.planning, ...Object.fromEntries(lists) },
-  };
+  return { ...content, nodes: sorted(nodes), edges: sorted(edges), flowStrokes: sorted(flowStrokes) };
 }

@@ -19,7 +19,6 @@ import {
 } from './collaborationCommits.ts';
 import { documentTypes } from './documentLayout.ts';
 import { readBoardDocument } from './documentReading.ts';
-import { repairMergedDocument } from './documentRepair.ts';
 import { validateBoardCollaborationDocument } from './documentValidation.ts';
 import { createBoardCollaborationDocument } from './documentWriting.ts';
 
@@ -90,47 +89,6 @@ it('keeps the changes of two people to the same node', () => {
   expect(undoCollaborationStep(mine.binding)).toMatchObject({ skipped: [] });
   expect(mine.binding.snapshot.nodes[0]?.data).toEqual({ label: 'x', color: 'red' });
   expect(redoCollaborationStep(mine.binding)?.content.nodes[0]?.data).toEqual({ label: 'mine', color: 'red' });
-});
-
-it.each(['window', 'server'])(
-  'keeps the place of a node added to a frame that was deleted (repaired by the %s)',
-  (by) => {
-    const [outer, inner] = ['outer', 'inner'].map((id) => node(id, { type: 'frameNode', position: { x: 100, y: 10 } }));
-    const state = stateOf(board({ nodes: [outer!, { ...inner!, parentId: 'outer' }] }));
-    const [mine, theirs] = [openWindow(state), openWindow(state)];
-    const lamp = node('lamp', { position: { x: 5, y: 5 }, parentId: 'inner' });
-    commit(mine.binding, { commandId: 'add', type: 'nodes.add', nodes: [lamp] });
-    commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['outer', 'inner'] });
-    const server = new Y.Doc();
-    for (const update of [state, ...theirs.outbox, ...mine.outbox]) Y.applyUpdate(server, update);
-    if (by === 'server') server.transact(() => repairMergedDocument(documentTypes(server)));
-    applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(server), { isReconnected: true });
-    for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
-    const placed = [node('lamp', { position: { x: 205, y: 25 } })];
-    expect([mine.binding.snapshot.nodes, theirs.binding.snapshot.nodes]).toEqual([placed, placed]);
-
-    // The lamp must move with its frame again.
-    undoCollaborationStep(theirs.binding);
-    mine.outbox.length = 0;
-    applyRemoteUpdate(mine.binding, Y.encodeStateAsUpdate(theirs.binding.doc));
-    for (const update of mine.outbox) applyRemoteUpdate(theirs.binding, update);
-    const lamps = [mine, theirs].map(({ binding }) => binding.snapshot.nodes.find(({ id }) => id === 'lamp'));
-    expect(lamps).toEqual([lamp, lamp]);
-  },
-);
-
-it('keeps the place of a node that was dragged sideways while its frame was deleted', () => {
-  const frame = node('frame', { type: 'frameNode', position: { x: 100, y: 10 } });
-  const lamp = node('lamp', { position: { x: 1, y: 1 }, parentId: 'frame' });
-  const state = stateOf(board({ nodes: [frame, lamp] }));
-  const [mine, theirs] = [openWindow(state), openWindow(state)];
-  // Yjs keeps the value of the larger client id.
-  mine.binding.doc.clientID = 2;
-  theirs.binding.doc.clientID = 1;
-  commit(mine.binding, patch('lamp', { position: { x: 50 } }));
-  commit(theirs.binding, { commandId: 'remove', type: 'nodes.remove', ids: ['frame'] });
-  for (const update of theirs.outbox) applyRemoteUpdate(mine.binding, update);
-  expect(mine.binding.snapshot.nodes).toEqual([node('lamp', { position: { x: 150, y: 11 } })]);
 });
 
 it('keeps every letter when three people type in the same text', async () => {

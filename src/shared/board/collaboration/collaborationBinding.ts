@@ -19,12 +19,7 @@ import {
   normalizeBoardCollaborationDocumentId,
 } from './documentLayout.ts';
 import { RECORD_NORMALIZERS, readBoardDocument, rereadBoardDocument, watchDocument } from './documentReading.ts';
-import {
-  type FreedNodes,
-  keepPlacesOfFreedNodes,
-  repairMergedDocument,
-  returnToRestoredFrames,
-} from './documentRepair.ts';
+import { repairMergedDocument } from './documentRepair.ts';
 import { joinReplacedLists, type PlanningLists, readPlanningLists, writePlanningLists } from './planningDocument.ts';
 
 export interface CollaborationBinding {
@@ -42,7 +37,6 @@ export interface CollaborationBinding {
   readonly redoEntries: readonly UndoEntry[];
   readonly localOrigin: object;
   readonly texts: ConcurrentTexts;
-  readonly freed: FreedNodes;
   /** Whether this window has edited the planning. Then it restores what Yjs drops from simultaneous edits. */
   hasPlanned: boolean;
   /** The content of the working document as plain data. It is always up to date. */
@@ -80,7 +74,6 @@ export function createCollaborationBinding({
     redoEntries: undoManager.redoEntries,
     localOrigin: {},
     texts: createConcurrentTexts(),
-    freed: new Map(),
     hasPlanned: false,
     snapshot: readBoardDocument(types),
   };
@@ -118,8 +111,6 @@ export function applyRemoteUpdate(
     assertCollaborationDocumentIdentity({ ...binding, types: validationTypes });
     validationDoc.transact(() => {
       repairMergedDocument(validationTypes);
-      keepPlacesOfFreedNodes(validationTypes, changes.records.nodes, binding.snapshot, binding.freed);
-      returnToRestoredFrames(validationTypes, binding.freed);
       binding.texts.writeMerges(validationTypes, merges);
       writePlanningLists(validationTypes.planning, planning);
     }, REPAIR_ORIGIN);

@@ -190,13 +190,17 @@ const mergeNode: Merge = (record, before, after, skip) => {
   const [size, earlierSize, ownSize] = [sizeOf(record), sizeOf(before), sizeOf(after)];
   const isResizedByOthers = !isSameValue(size, ownSize) && !isSameValue(size, earlierSize);
   // Size and place are restored only together. Otherwise, an image that somebody has cropped since would lose another part.
-  const keepsPlace = nodeKindOf(record.type)?.media && !isSameValue(earlierSize, ownSize) && isResizedByOthers;
+  const isImage = nodeKindOf(record.type)?.media && assetOf(before) === assetOf(after);
+  const keepsPlace = isImage && !isSameValue(earlierSize, ownSize) && isResizedByOthers;
   if (keepsPlace) skip('style');
   const { rotation } = (left.data ?? {}) as PlainRecord;
   const data = { ...(was.data as PlainRecord), ...(rotation !== undefined && { rotation }) };
   const restored = keepsPlace ? { ...was, position: left.position, style: left.style, data } : was;
   return withoutFrameInPlace(revertFields(is, restored as PlainRecord, left, RECORD_MAPS, skip));
 };
+
+/** A crop replaces the image. */
+const assetOf = ({ data }: PlainRecord) => ((data ?? {}) as PlainRecord).assetId;
 
 function sizeOf({ style, data }: PlainRecord): PlainRecord {
   const { width = null, height = null } = (style ?? {}) as PlainRecord;

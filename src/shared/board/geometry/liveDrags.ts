@@ -24,15 +24,6 @@ export interface DraggingParticipant {
   drag?: LiveDragState | null;
 }
 
-/** A drag of another user that is still shown, see `followDrags`. */
-export interface FollowedDrag extends DraggingParticipant {
-  drag: LiveDragState;
-  /** The frame of each node when the drag began. */
-  frames: ReadonlyMap<string, string | undefined>;
-  /** The ids of nodes that somebody has moved since the drag began. */
-  movedIds: ReadonlySet<string>;
-}
-
 type PlacedNode = Pick<CanvasNode, 'id' | 'position'>;
 
 export const MAX_LIVE_DRAG_NODES = 200;
@@ -55,37 +46,6 @@ export function buildLiveDragState(
     if (nodes.length === MAX_LIVE_DRAG_NODES) break;
   }
   return nodes.length ? { sequence, released, nodes } : null;
-}
-
-/**
- * Returns the drags that are still shown. A drag is over for a node as soon as that node has moved: after an undo, the
- * node is at its old position again, and must not jump back to where it was dragged. A released drag that this window
- * has not seen before was committed before the window joined. Call this after every change of the nodes or participants,
- * with the last result as `before`.
- */
-export function followDrags(
-  before: readonly FollowedDrag[],
-  participants: readonly DraggingParticipant[],
-  nodes: readonly (PlacedNode & { parentId?: string })[],
-): readonly FollowedDrag[] {
-  if (!participants.some(({ drag }) => drag)) return [];
-  const nodesById = new Map(nodes.map((node) => [node.id, node]));
-  return participants.flatMap(({ sessionId, drag }) => {
-    if (!drag) return [];
-    const last = before.find((followed) => followed.sessionId === sessionId);
-    const isSameDrag = last && drag.sequence >= last.drag.sequence && (drag.released || !last.drag.released);
-    if (drag.released && !isSameDrag) return [];
-    const frames = new Map(isSameDrag ? last.frames : []);
-    const movedIds = new Set(isSameDrag ? last.movedIds : []);
-    for (const { nodeId, baseX, baseY } of drag.nodes) {
-      const node = nodesById.get(nodeId);
-      if (!frames.has(nodeId)) frames.set(nodeId, node?.parentId);
-      const isAtStart = node?.position.x === baseX && node.position.y === baseY;
-      if (!isAtStart || node.parentId !== frames.get(nodeId)) movedIds.add(nodeId);
-    }
-    const shown = drag.nodes.filter(({ nodeId }) => !movedIds.has(nodeId));
-    return [{ sessionId, drag: { ...drag, nodes: shown }, frames, movedIds }];
-  });
 }
 
 /**
