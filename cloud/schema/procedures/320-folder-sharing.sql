@@ -11,7 +11,9 @@ returns void language sql security definer set search_path = public as $$
   on conflict (board_id, member_user_id) do update set status = 'active', source_invite_id = excluded.source_invite_id,
     state_version = m.state_version + 1, accepted_at = now(), left_at = null, updated_at = now()
   where m.status = 'revoked' and (m.left_at is null or m.left_at < (
-    select i.created_at from project_invites i where i.id = excluded.source_invite_id))
+    select coalesce(i.created_at, e.accepted_at)
+    from project_memberships e left join project_invites i on i.id = e.source_invite_id
+    where e.project_id = p_project_id and e.member_user_id = m.member_user_id and e.status = 'active'))
 $$;
 
 create function internal.follow_sharing_mode() returns trigger language plpgsql security definer set search_path = public as $$
