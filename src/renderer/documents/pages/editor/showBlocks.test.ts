@@ -29,3 +29,14 @@ test('undo leaves the version of another user alone', () => {
   for (const _ of [1, 2, 3]) editor.undo();
   expect(textsOf(editor)).toEqual(['Floor: oak, oiled', 'Wall']);
 });
+
+test('undo still works after the same version was read again', () => {
+  const initialContent = [{ id: 'floor', type: 'paragraph' as const, content: 'Floor' }];
+  const editor = BlockNoteEditor.create({ schema: pageSchema, initialContent });
+  editor.mount(document.body.appendChild(document.createElement('div')));
+  editor.setTextCursorPosition('floor', 'end');
+  editor.insertInlineContent(': oak');
+  showBlocks(editor as unknown as PageEditorCore, editor.document as never);
+  editor.undo();
+  expect(textsOf(editor)).toEqual(['Floor']);
+});

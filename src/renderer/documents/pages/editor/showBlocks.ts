@@ -11,7 +11,9 @@ export function showBlocks(editor: PageEditorCore, content: readonly PageBlock[]
   editor.transact((change) => {
     const { head } = change.selection;
     const page = editor.pmSchema.nodes.blockGroup?.create(null, nodes);
-    if (page) change.replaceWith(0, change.doc.content.size, page);
+    // Often, nobody else has changed the page.
+    if (!page || change.doc.firstChild?.eq(page)) return;
+    change.replaceWith(0, change.doc.content.size, page);
     const cursor = change.doc.resolve(Math.min(head, change.doc.content.size));
     change.setSelection(Selection.near(cursor)).setMeta('addToHistory', false);
   });
