@@ -64,16 +64,14 @@ export const kindBelow = (kind: Kind): Kind =>
 
 /** Returns null if the run doesn't press the key in this situation. */
 export const PAGE_KEYS = {
-  Enter(page): PageText {
-    const isFromEmptyLine = isSelected(page) && isOnEmptyLine(withCaret(page, page.from));
-    if (isFromEmptyLine) return PAGE_KEYS.Enter(insert(page, ''));
+  Enter(page) {
+    if (isSelected(page)) return null;
     const block = blockAt(page, page.from);
     const kind = page.kinds[block] ?? '';
     if (isOnEmptyLine(page) && kindBelow(kind) !== 'paragraph') return withKind(page, block, 'paragraph');
     // At the start of a line, the key adds an empty line above it.
     if (isAtStart(page) && !isAtEnd(page)) return withKind(insert(page, '\n', [kind]), block, kindBelow(kind));
-    // In place of a whole line, the key adds two lines of its kind.
-    return insert(page, '\n', [isSelected(page) && isAtStart(page) ? kind : kindBelow(kind)]);
+    return insert(page, '\n', [kindBelow(kind)]);
   },
   'Shift+Enter': (page) => (isSelected(page) || isOnEmptyLine(page) ? null : insert(page, '\v')),
   Backspace(page) {

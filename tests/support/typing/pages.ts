@@ -19,7 +19,6 @@ import {
   insert,
   isOnEmptyLine,
   isSelected,
-  kindBelow,
   linesOf,
   PAGE_KEYS,
   type PageText,
@@ -62,8 +61,6 @@ const BEGINNINGS: readonly [[string, string], ...[string, string][]] = [
   ['checkListItem', '[] '],
   ['checkListItem', '/체크'],
 ];
-/** The kind of a copied line that continues a list when it is pasted into one. */
-const PLAIN_LINE = 'plain';
 /** Longer lines would wrap, and Home and End would stop there. */
 const LONGEST_LINE = 32;
 /** How often a held key is repeated. It is enough to undo everything. */
@@ -113,8 +110,9 @@ function afterAction(state: State, action: Action): State | null {
       return line ? then(withCaret(now, line.end)) : null;
     case 'check': {
       const next = { checkListItem: 'checked', checked: 'checkListItem' }[now.kinds[action.block] ?? ''];
-      // The cursor stays where it is. Nobody ticks a box to replace selected text.
-      return next && !isSelected(now) ? then(insert(withKind(now, action.block, next), action.text)) : null;
+      // The cursor moves to the start of the line.
+      const start = now.text.split('\n').slice(0, action.block).join('\n').length + Math.min(1, action.block);
+      return next ? then(insert(withCaret(withKind(now, action.block, next), start), action.text)) : null;
     }
     case 'copy':
     case 'cut':
@@ -122,9 +120,10 @@ function afterAction(state: State, action: Action): State | null {
     case 'paste': {
       if (!copied) return null;
       const kinds = copied.kinds.slice(blockAt(copied, copied.from) + 1, blockAt(copied, copied.to) + 1);
-      const below = kindBelow(now.kinds[blockAt(now, now.from)] ?? '');
-      const added = kinds.map((kind) => (kind === PLAIN_LINE ? below : kind));
-      return then(insert(now, copied.text.slice(copied.from, copied.to), added));
+      const isInParagraph = now.kinds[blockAt(now, now.from)] === 'paragraph';
+      return kinds.length === 0 || isInParagraph
+        ? then(insert(now, copied.text.slice(copied.from, copied.to), kinds))
+        : null;
     }
     case 'copy elsewhere':
       return {
@@ -133,14 +132,15 @@ function afterAction(state: State, action: Action): State | null {
           insert(
             { ...emptyPage, kinds: [] },
             action.text,
-            action.text.split('\n').map(() => PLAIN_LINE),
+            action.text.split('\n').map(() => 'paragraph'),
           ),
         ),
       };
     case 'undo and redo':
       return then(withCaret(now, now.text.length));
     case 'undo all':
-      return then(withCaret(page, page.text.length));
+      // The word ends the steps that could be redone.
+      return then(insert(withCaret(page, page.text.length), FIRST_WORD));
     case 'indent and back':
       return blockAt(now, now.from) > 0 && !isSelected(now) ? state : null;
     case 'open': {
@@ -238,8 +238,10 @@ export async function typeInPages(desk: TypingDesk, options: TypingOptions): Pro
       case 'undo and redo':
         return [...times('Control+z', action.times), ...times('Control+y', action.times), 'Control+End'];
       case 'undo all':
+        // The first key ends the composition of a syllable.
+        await typist.send(['Control']);
         for (const key of times('Control+z', HELD_KEYS)) await page.keyboard.press(key);
-        return ['Control+End'];
+        return ['Control+End', { text: FIRST_WORD }];
       case 'copy elsewhere':
         await page.evaluate((text) => navigator.clipboard.writeText(text), action.text);
         return [];

@@ -214,8 +214,8 @@ function pasteCells(
   const { column } = open;
   const row = awaitsRow(state, open) ? state.table.now.length : open.row;
   const [first = []] = paste;
-  // Without a tab, it is a text of several lines.
-  if (as === 'text/plain' && first.length === 1) return null;
+  // Without a tab, it is a text of several lines, and so is every plain text in a page.
+  if (as === 'text/plain' && (first.length === 1 || habits.isInText)) return null;
   const closed = closeCell(state);
   const { now } = closed.table;
   const size = {
@@ -281,6 +281,7 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
   switch (key) {
     case 'Tab':
       if (column < columns - 1) return go(0, 1);
+      if (isLast && habits.isInText) return null;
       return isLast ? addRow(state, open, 0, habits) : go(1, -column);
     case 'Shift+Tab':
       if (column > 0) return go(0, -1);
@@ -288,8 +289,8 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
     case 'Enter':
       if (isSelected) return put({ isSelected: false, isBlock: false, isEntered: false });
       if (!isLast) return habits.isInText ? click(state, [row + 1, column], habits) : go(1, 0);
-      if (!habits.isInText && needsRow) return addRow(state, open, column, habits);
-      return habits.isInText ? closeCell(state) : go(0, 0, { isEntered: true, isSelected: true });
+      if (habits.isInText) return null;
+      return needsRow ? addRow(state, open, column, habits) : go(0, 0, { isEntered: true, isSelected: true });
     case 'Shift+Enter':
       return habits.isInText || isSelected || row === 0 ? null : go(-1, 0);
     case 'Alt+Enter':
