@@ -1,8 +1,8 @@
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SUPPORT_MESSAGE_MAX_LENGTH } from '../../../../shared/support/supportInquiryContract.ts';
 import { invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
+import { useReturnToWindow } from '../../../platform/useReturnToWindow.ts';
 import { Button, Form, ListState, TextArea } from '../../../ui/index.ts';
 import { timeText } from '../../../ui/timeAgo.ts';
 import { accountErrorText } from '../describeAccountError.ts';
@@ -12,16 +12,10 @@ import { createRequestKeys } from './requestKey.ts';
 import styles from './support.module.css';
 import { removeSentText, useUnsentText } from './useUnsentText.ts';
 
-/** The interval for loading new answers from support. */
-const LOOK_AGAIN_MS = 30_000;
-
 export function InquiryConversation({ inquiryId, onBack }: { inquiryId: string; onBack: () => void }) {
   const { t, i18n } = useTranslation('account');
   const [loaded, reload] = useLoaded(() => invokeMain('support-inquiry:detail', { inquiryId }));
-  useEffect(() => {
-    const timer = setInterval(() => void reload(), LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [reload]);
+  useReturnToWindow(reload);
   const detail = loaded.status === 'ready' ? loaded.value : null;
 
   return (
