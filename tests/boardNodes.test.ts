@@ -363,14 +363,6 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
             style: { width: 100, height: 100 },
             data: { isGhost: true },
           },
-          {
-            id: 'caption',
-            type: 'textNode',
-            parentId: 'page',
-            position: { x: 140, y: 500 },
-            style: { width: 200, height: 30 },
-            data: { textHtml: '거실' },
-          },
         ],
       },
       {
@@ -409,7 +401,7 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
   }
   const printed = await page.evaluate(() => (globalThis as unknown as { printed: string[] }).printed);
   expect(printed).toHaveLength(2);
-  for (const [index, html] of printed.entries()) {
+  for (const html of printed) {
     await page.setContent(html);
     const shown = await page.evaluate(async () => {
       await document.fonts.ready;
@@ -417,12 +409,7 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
       const cell = [...document.querySelectorAll('div')].findLast(({ textContent }) => textContent === '6 m²');
       const page = document.querySelector('section');
       const heightOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().height ?? 0;
-      const isLight = (id: string) => {
-        const text = document.querySelector(`[data-item="${id}"] [class*="words"]`);
-        return text && /^rgb\(2\d\d/.test(getComputedStyle(text).color);
-      };
       return {
-        lightTexts: ['caption', 'lead'].filter(isLight),
         edges: [...document.querySelectorAll('#edge, #second')].map(widthOf),
         pictures: [...document.images].filter(({ naturalWidth }) => naturalWidth > 400).length,
         tableLine: cell && getComputedStyle(cell).borderBottomWidth,
@@ -433,8 +420,6 @@ test('exports a frame as the board shows it, even when zoomed far out', async ()
       };
     });
     expect(shown).toEqual({
-      // On a photo, a text has the color in which the user sees it. On the white page, it is always dark.
-      lightTexts: index === 1 ? ['caption'] : [],
       edges: ['2px', '2px'],
       pictures: 4,
       tableLine: '1px',

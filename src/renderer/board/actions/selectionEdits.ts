@@ -36,7 +36,6 @@ import { lineEndsOf } from '../nodes/shape/shapeOf.ts';
 import type { LineEnds } from '../nodes/shape/shapes.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
-import { type Marks, marksLockedWith, marksOfSelection, selectableStrokes, turnedMark } from '../strokes/marks.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
 import { sanitizeBoardHtml } from '../text/sanitizeBoardHtml.ts';
 import type { TextStyle } from '../text/textStyle.ts';
@@ -47,8 +46,7 @@ import { canDeleteNodes } from './teamDeletions.ts';
  * Images and documents that are still being added can't be selected yet. Without a notice, a copy would lack them unnoticed.
  */
 export function selectAll(canvas: BoardCanvasCore): void {
-  const { nodes } = canvas.content();
-  const strokes = selectableStrokes(canvas);
+  const { nodes, flowStrokes: strokes } = canvas.content();
   const free = nodes.filter((node) => !isLocked(node));
   canvas.select({ nodes: idsOf(free.length + strokes.length > 0 ? free : nodes), strokes: idsOf(strokes) });
   const documents = canvas.assets.documents?.arriving.getState() ?? [];
@@ -136,10 +134,8 @@ export function changeStickerShape(canvas: BoardCanvasCore, shape: PaperSticker)
   growToContent(canvas, idsOf(patches), merge);
 }
 
-/** Marks on a locked node can't be selected. They are selected again with it when it is unlocked. */
 export function toggleLock(canvas: BoardCanvasCore): void {
   const { scene, selection } = canvas.state.getState();
-  const { flowStrokes } = canvas.content();
   const items = selectedItems(scene, selection);
   if (!items.length) {
     joinStrokes(canvas, true);
@@ -147,16 +143,7 @@ export function toggleLock(canvas: BoardCanvasCore): void {
   }
   const locked = !items.every(({ node }) => isLocked(node));
   const patches = items.map(({ id }) => ({ id, set: { data: { locked } satisfies Partial<CommonData> } }));
-  const strokes = locked
-    ? [...selectedMarks(canvas)].map(([{ id }, item]) => ({ id, set: { lockedWith: item.id } }))
-    : marksLockedWith(selection.nodes, flowStrokes).map(({ id }) => ({ id, remove: ['lockedWith'] }));
-  const { ok } = canvas.edit([
-    { type: 'nodes.patch', patches },
-    { type: 'strokes.patch', patches: strokes },
-  ]);
-  const markIds = new Set(idsOf(strokes));
-  const selected = locked ? selection.strokes.difference(markIds) : selection.strokes.union(markIds);
-  if (ok && markIds.size > 0) canvas.select({ ...selection, strokes: selected });
+  canvas.edit([{ type: 'nodes.patch', patches }]);
   // The lock button is also shown while a text is being edited.
   canvas.editText(null);
 }
@@ -256,13 +243,7 @@ export function rotateSelection(canvas: BoardCanvasCore): void {
     const data = { rotation: ((pictureOf(node).turns + 1) % 4) * 90 } satisfies Partial<CommonData>;
     return [{ id, set: { position: bounds.position, style: { ...bounds.size }, data } }];
   });
-  if (!patches.length) return;
-  const turned = new Set(idsOf(patches));
-  const marks = [...selectedMarks(canvas)].filter(([, { id }]) => turned.has(id));
-  canvas.edit([
-    { type: 'nodes.patch', patches },
-    { type: 'strokes.patch', patches: marks.map(([mark, item]) => turnedMark(mark, item)) },
-  ]);
+  if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }]);
 }
 
 export function connectSelection(canvas: BoardCanvasCore): void {
@@ -305,17 +286,13 @@ function moveNodes(canvas: BoardCanvasCore, positions: ReadonlyMap<string, Point
 }
 
 function arrange(canvas: BoardCanvasCore, patches: readonly RecordPatch[], undo?: { merge: string }): void {
-  if (patches.length) canvas.edit(arrangeEdits(canvas, patches, selectedMarks(canvas)), undo);
+  if (patches.length) canvas.edit(arrangeEdits(canvas, patches), undo);
 }
 
 /** Returns a merge key, so that repeating the same edit on the same selection is one undo step. */
 function mergeKeyOf(canvas: BoardCanvasCore, doing: string): { merge: string } {
   const { nodes, strokes } = canvas.state.getState().selection;
   return { merge: [doing, ...nodes, ...strokes].join(':') };
-}
-
-function selectedMarks(canvas: BoardCanvasCore): Marks {
-  return marksOfSelection(canvas.storedScene(), canvas.state.getState().selection, canvas.content().flowStrokes);
 }
 
 function movable(canvas: BoardCanvasCore): SceneItem[] {

@@ -31,7 +31,6 @@ import { type BoardFeature, combineFeatures } from '../features.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { createCommitPaths } from '../store/commitPaths.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
-import { freeStrokes } from '../strokes/marks.ts';
 import { createFarPictures } from './far/farPictures.ts';
 import { createScene, EMPTY_SCENE, type Scene, withReplacements } from './scene.ts';
 import { createViewportControl } from './viewportControl.ts';
@@ -179,9 +178,8 @@ export function createCanvas({
       selection: {
         nodes: withoutMissing(withReplacements(selection.nodes, next), next.byId),
         edges: selection.edges.size ? withoutMissing(selection.edges, idSetOf(content.edges)) : selection.edges,
-        // Undo can lock a mark again while it is selected.
         strokes: selection.strokes.size
-          ? withoutMissing(selection.strokes, idSetOf(freeStrokes(next, content.flowStrokes)))
+          ? withoutMissing(selection.strokes, idSetOf(content.flowStrokes))
           : selection.strokes,
       },
       editing: editing && isWritable(editing) ? editing : null,

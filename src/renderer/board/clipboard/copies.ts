@@ -26,7 +26,6 @@ import { assignToFrames } from '../gestures/frameMembers.ts';
 import { takenAreas } from '../gestures/freePlace.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
-import { withCaptionColors } from '../text/captionColor.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
 import { copyCardDocuments } from './cardDocuments.ts';
 import {
@@ -129,14 +128,12 @@ export function insertRecords(
   selectedBefore?: string,
 ): boolean {
   const edits: BoardEdit[] = [];
-  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, withCaptionColors(canvas, nodes)) });
+  if (nodes.length) edits.push({ type: 'nodes.add', nodes: assignToFrames(canvas, nodes) });
   if (edges.length) edits.push({ type: 'edges.add', edges });
   if (strokes.length) edits.push({ type: 'strokes.add', strokes });
   if (!edits.length || !canvas.edit(edits, undo).ok) return false;
   const roots = nodes.filter(({ parentId }) => !parentId);
-  // Marks that are locked with their node would move alone.
-  const free = strokes.filter(({ lockedWith }) => !lockedWith);
-  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: free.map(({ id }) => id) }, selectedBefore);
+  canvas.selectAdded({ nodes: roots.map(({ id }) => id), strokes: strokes.map(({ id }) => id) }, selectedBefore);
   return true;
 }
 
@@ -265,10 +262,7 @@ export function clipWithNewIds(
       source: ids.get(edge.source) ?? edge.source,
       target: ids.get(edge.target) ?? edge.target,
     })),
-    strokes: strokes.map(({ lockedWith, ...stroke }) => {
-      const item = typeof lockedWith === 'string' && ids.get(lockedWith);
-      return { ...stroke, ...(item && { lockedWith: item }), id: `stroke_${crypto.randomUUID()}` };
-    }),
+    strokes: strokes.map((stroke) => ({ ...stroke, id: `stroke_${crypto.randomUUID()}` })),
   };
 }
 

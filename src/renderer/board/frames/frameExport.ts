@@ -13,8 +13,8 @@ import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { frameColorOf, frameOf } from '../nodes/frame/frameOf.ts';
-import { darkenOnPaper, keepCaptionColors } from './captionColors.ts';
 import { captureViewportImage } from './captureViewport.ts';
+import { darkenOnPaper } from './darkenOnPaper.ts';
 import { composeExportPage, type ExportFormat, type ExportOptions, pageLayoutOf } from './exportPage.ts';
 import { pageStyles } from './pageStyles.ts';
 import { picturesIn, printedPicture } from './printPictures.ts';
@@ -132,7 +132,6 @@ async function exportPage(
       }),
     ),
   );
-  keepCaptionColors(shown, copy);
   if (options.background !== 'transparent') darkenOnPaper(shown, copy);
   for (const element of copy.querySelectorAll(NOT_EXPORTED)) element.remove();
   // Cards that are still loading are exported without their content.

@@ -143,28 +143,6 @@ test('moves and copies the strokes on a frame with it, without taking strokes fr
   ]);
 });
 
-test.each([0, 1, 2])('moves the strokes of frame %i later, although two copies overlap the original', (moved) => {
-  const canvas = open('right');
-  copyInPlace(canvas, { x: 24, y: 24 });
-  copyInPlace(canvas, { x: 24, y: 24 });
-  const frames = canvas.content().nodes.filter(({ id, type }) => type === 'frameNode' && id !== 'left');
-  canvas.select({ nodes: [frames[moved]?.id ?? ''] });
-  nudgeSelection(canvas, { x: 1000, y: 0 });
-  const marks = [0, 1, 2].map((copy) => [720 + 24 * copy + (copy === moved ? 1000 : 0), 150 + 24 * copy]);
-  expect(marksOf(canvas)).toEqual(marks);
-});
-
-test.each([
-  ['that reaches over its edge along', [900, 960, 980, 1010], 1000],
-  ['that mostly lies beside it not along', [980, 1010, 1050, 1100], 980],
-])('a frame takes a stroke %s', (_case, places, x) => {
-  const canvas = open('right');
-  const points = places.map((place) => ({ x: place, y: 300 }));
-  canvas.edit([{ type: 'strokes.add', strokes: [{ id: 'edge', points }] }]);
-  nudgeSelection(canvas, { x: 100, y: 0 });
-  expect(marksOf(canvas)[1]).toEqual([x, 300]);
-});
-
 test('a frame takes a stroke inside it along, although it also reaches into a copy of the frame', () => {
   const canvas = open('right');
   copyInPlace(canvas, { x: 24, y: 24 });
@@ -281,34 +259,6 @@ test('puts a new node above one that was brought to the front', () => {
   expect(order.slice(-3)).toEqual(['first', 'outside', 'second']);
 });
 
-test.each<[string, string, (canvas: BoardCanvasCore) => void]>([
-  ['a frame that is moved', 'inner', (canvas) => nudgeSelection(canvas, { x: -100, y: 0 })],
-  ['a frame that no longer fits', 'outer', pull({ x: 1, y: 0 }, { x: -100, y: 0 })],
-  ['a photo of a frame in front', 'photo', (canvas) => nudgeSelection(canvas, { x: -100, y: 0 })],
-])('%s stays above the frame that it partly leaves, as one undo step', (_case, selected, change) => {
-  const canvas = open();
-  const outer = {
-    ...node('outer', 'frameNode', [0, 1000, 400, 400]),
-    data: { layerOrder: selected === 'photo' ? 5 : -1 },
-  };
-  const members = [
-    node('inner', 'frameNode', [50, 50, 300, 300], 'outer'),
-    node('photo', 'referenceNode', [10, 10, 100, 100], 'outer'),
-  ];
-  canvas.edit([{ type: 'nodes.add', nodes: [...members, outer] }]);
-  const before = canvas.content();
-  canvas.select({ nodes: [selected] });
-  change(canvas);
-  const leaving = selected === 'photo' ? 'photo' : 'inner';
-  const order = canvas.state.getState().scene.items.map(({ id }) => id);
-  expect([placeOf(canvas, leaving)?.at(-1), order.indexOf(leaving) > order.indexOf('outer')]).toEqual([
-    undefined,
-    true,
-  ]);
-  canvas.board.undo();
-  expect(canvas.content()).toEqual(before);
-});
-
 test('moves a node although its locked frame is selected too', () => {
   const canvas = open('right');
   toggleLock(canvas);
@@ -333,17 +283,6 @@ test('copies only the items that follow the drag', () => {
   copyInPlace(canvas, { x: 0, y: 200 });
   expect(canvas.content().nodes).toHaveLength(5);
   expect(marksOf(canvas)).toHaveLength(1);
-});
-
-test.each([
-  ['above the photo on which its content is placed', { x: -550, y: 500 }, ['outside', 'frameNode', 'referenceNode']],
-  ['below a photo that only covers its empty part', { x: -550, y: 300 }, ['frameNode', 'referenceNode', 'outside']],
-  ['below other items if it covers none', { x: 500, y: 500 }, ['frameNode', 'referenceNode', 'outside']],
-])('puts a copied frame %s', (_place, offset, order) => {
-  const canvas = open('right');
-  copyInPlace(canvas, offset);
-  const { items } = canvas.state.getState().scene;
-  expect(items.slice(-3).map(({ id, node }) => (id === 'outside' ? id : node.type))).toEqual(order);
 });
 
 test('selects locked items only if nothing else can be selected', () => {

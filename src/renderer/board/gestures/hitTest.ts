@@ -8,7 +8,6 @@ import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { frameUnder } from '../edges/boardEdges.ts';
 import { traitsOf } from '../nodes/nodeTraits.ts';
 import { strokeAt } from '../strokes/flowStrokes.ts';
-import { selectableStrokes } from '../strokes/marks.ts';
 
 export interface Hit {
   kind: keyof Selection;
@@ -24,7 +23,7 @@ export function hitAt(canvas: BoardCanvasCore, point: Point, target: EventTarget
   const edgeId = target instanceof Element && target.closest('.react-flow__edge')?.getAttribute('data-id');
   const edge = edgeId && canvas.content().edges.find(({ id }) => id === edgeId);
   if (edge && !(item && covers(item, edge, scene))) return { kind: 'edges', id: edge.id };
-  const stroke = strokeAt(selectableStrokes(canvas), point, viewport.zoom);
+  const stroke = strokeAt(canvas.content().flowStrokes, point, viewport.zoom);
   if (stroke) return { kind: 'strokes', id: stroke.id };
   return item && { kind: 'nodes', id: item.id, item };
 }

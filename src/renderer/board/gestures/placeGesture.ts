@@ -7,7 +7,6 @@ import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import type { PendingAddition } from '../clipboard/pendingAdditions.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
-import { withCaptionColor } from '../text/captionColor.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
 import { findFreePlace } from './freePlace.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
@@ -89,8 +88,7 @@ export function addNode(
   { editsText = false, awaitsText = false, merge, undo, select = canvas.select }: AddOptions = {},
 ): void {
   const place = { ...node.position, ...sizeOf(node) };
-  const colored = withCaptionColor(canvas, node);
-  const [placed = colored] = assignToFrames(canvas, [colored]);
+  const [placed = node] = assignToFrames(canvas, [node]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
     // Nodes that other users are dragging join the frame when they are released.

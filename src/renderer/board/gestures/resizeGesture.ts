@@ -13,7 +13,6 @@ import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts
 import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { markFollowing, marksOfSelection } from '../strokes/marks.ts';
 import { growToContent, heightForText } from '../text/fitHeightToText.ts';
 import { textStyleOf } from '../text/textStyle.ts';
 import { arrangeEdits, strokesOfSelection } from './frameMembers.ts';
@@ -107,24 +106,16 @@ function rectGesture(
   start: Point,
   rectsAfter: RectsAfter,
   {
-    strokesAfter,
+    strokesAfter = () => [],
     scalesText = false,
   }: { strokesAfter?: () => (FlowStroke & { points: Point[] })[]; scalesText?: boolean } = {},
 ): Gesture {
-  const { scene: before, selection } = canvas.state.getState();
+  const { scene: before } = canvas.state.getState();
   let rects: ReadonlyMap<string, Rect> = new Map();
-  const marksAfter = () => {
-    const marks = marksOfSelection(before, selection, canvas.content().flowStrokes);
-    return [...marks].map(([mark, item]) => ({
-      ...mark,
-      ...markFollowing(mark, item, rects.get(item.id) ?? item).set,
-    }));
-  };
-  const strokesNow = strokesAfter ?? marksAfter;
   return {
     move(point, event) {
       rects = rectsAfter({ x: point.x - start.x, y: point.y - start.y }, event);
-      const strokes = strokesNow().map((stroke) => [stroke.id, stroke] as const);
+      const strokes = strokesAfter().map((stroke) => [stroke.id, stroke] as const);
       const shown = withArrivedImages(rects, before, canvas.state.getState().scene);
       canvas.setDraft({ rects: shown, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
     },
@@ -132,7 +123,7 @@ function rectGesture(
       const patches = resizePatches(canvas, before, rects, scalesText);
       const merge = `resize:${crypto.randomUUID()}`;
       if (patches.length) {
-        const strokes = strokesNow().map(({ id, points }) => ({ id, set: { points } }));
+        const strokes = strokesAfter().map(({ id, points }) => ({ id, set: { points } }));
         canvas.edit([...arrangeEdits(canvas, patches), { type: 'strokes.patch', patches: strokes }], { merge });
         const resizedIds = patches.flatMap(({ id, set }) => (set?.style ? id : []));
         growToContent(canvas, resizedIds, merge);

@@ -8,7 +8,6 @@ import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { isInsideAny, isLocked } from '../canvas/selection.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
-import { selectableStrokes } from '../strokes/marks.ts';
 import { type BeginGesture, CLICK_DISTANCE, type Gesture, isModified, type PointerKeys } from './gesture.ts';
 import { frameAt, hitAt } from './hitTest.ts';
 import { beginMove } from './moveGesture.ts';
@@ -97,7 +96,7 @@ function inArea(canvas: BoardCanvasCore, area: Rect): { nodes: string[]; strokes
   const { scene } = canvas.state.getState();
   const isIn = (rect: Rect, isFrame: boolean) => (isFrame ? contains(area, rect) : overlaps(area, rect));
   const nodes = scene.items.filter((item) => !isLocked(item.node) && isIn(item, item.node.type === 'frameNode'));
-  const strokes = selectableStrokes(canvas).filter((stroke) => overlaps(area, strokeBounds(stroke)));
+  const strokes = canvas.content().flowStrokes.filter((stroke) => overlaps(area, strokeBounds(stroke)));
   return { nodes: nodes.map(({ id }) => id), strokes: strokes.map(({ id }) => id) };
 }
 

@@ -35,7 +35,7 @@ export function paintNodeText(
       fontSize,
       weight: fontWeight,
       align: textAlign,
-      color: color || defaultTextColorOf(item.node) || brush.captionColor(item.node) || brush.colors.ink,
+      color: color || defaultTextColorOf(item.node) || brush.colors.ink,
       centered,
     },
     rect,

@@ -60,16 +60,9 @@ export function strokePath(stroke: FlowStroke): string {
   return shapeOf(stroke).path;
 }
 
-export function movedStroke(stroke: FlowStroke, { x, y }: Point) {
-  return changedStroke(stroke, (point) => ({ x: point.x + x, y: point.y + y }));
-}
-
-export function changedStroke({ id, points }: FlowStroke, change: (point: Point) => Point) {
-  const changed = pointsOf(points).map((point) => {
-    const { x, y } = change(point);
-    return { x: round(x), y: round(y) };
-  });
-  return { id, set: { points: changed } };
+export function movedStroke({ id, points }: FlowStroke, travel: Point) {
+  const moved = pointsOf(points).map(({ x, y }) => ({ x: round(x + travel.x), y: round(y + travel.y) }));
+  return { id, set: { points: moved } };
 }
 
 export function smoothPath(points: readonly Point[]): string {

@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
@@ -6,7 +6,6 @@ import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { hasImages } from '../clipboard/hasImages.ts';
 import { isLetter, WAITING_FIELD } from '../keyboard/isEditableTarget.ts';
-import { captionColorOf } from './captionColor.ts';
 import { heightForText } from './fitHeightToText.ts';
 import styles from './RichText.module.css';
 import { replaceHtmlKeepingCaret } from './replaceHtmlKeepingCaret.ts';
@@ -49,13 +48,7 @@ function Words({ html, node }: WordsProps) {
   useLayoutEffect(() => {
     if (element.current) element.current.innerHTML = html;
   }, [html]);
-  return <div ref={element} className={styles.words} style={useTextCss(node)} data-node-content />;
-}
-
-function useTextCss(node: BoardNode): CSSProperties {
-  const captionColor = useCanvasState(({ scene }) => captionColorOf(scene, node));
-  const css = cssOf(node);
-  return css.color || !captionColor ? css : { ...css, color: captionColor };
+  return <div ref={element} className={styles.words} style={cssOf(node)} data-node-content />;
 }
 
 interface TextEditorProps extends WordsProps {
@@ -66,7 +59,7 @@ interface TextEditorProps extends WordsProps {
 
 function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const canvas = useCanvas();
-  const style = useTextCss(node);
+  const style = cssOf(node);
   // The creation of a text and its first words are one undo step. Later, each editing session is a step of its own.
   const step = useRef('');
   step.current ||= html || node.type !== 'textNode' ? newStep(node.id) : `text:${node.id}`;

@@ -24,7 +24,7 @@ function mount(id: string, height: number): void {
   document.body.append(node);
 }
 
-it('changes the heights of all selected texts with their marks in one edit, and those of later ones when they are mounted', () => {
+it('changes the heights of all selected texts in one edit, and those of later ones when they are mounted', () => {
   const ids = Array.from({ length: 50 }, (_, index) => `text${index}`);
   const items = [...ids, 'late'].map((id, index) => {
     const [position, style] = [
@@ -34,12 +34,9 @@ it('changes the heights of all selected texts with their marks in one edit, and 
     return { id, ...position, ...style, node: { id, type: 'textNode', position, data: {}, style } };
   });
   const scene = { items, byId: new Map(items.map((item) => [item.id, item])) };
-  const selection = { nodes: new Set(ids), strokes: new Set(['mark']) };
   const edit = vi.fn();
   const canvas = {
-    state: { getState: () => ({ scene, selection }) },
-    storedScene: () => scene,
-    content: () => ({ flowStrokes: [{ id: 'mark', points: [100, 110].map((y) => ({ x: 20, y })) }] }),
+    state: { getState: () => ({ scene }) },
     isEditable: () => true,
     edit,
   } as unknown as BoardCanvasCore;
@@ -47,17 +44,16 @@ it('changes the heights of all selected texts with their marks in one edit, and 
   fitHeightsToText(canvas, [...ids, 'late'], 'font');
   nextFrame();
   expect(edit).toHaveBeenCalledTimes(1);
-  const [[{ patches }, marks], undo] = edit.mock.calls[0] as [[{ patches: unknown[] }, unknown], unknown];
-  expect([patches.length, patches[0], marks, undo]).toEqual([
+  const [[{ patches }], undo] = edit.mock.calls[0] as [[{ patches: unknown[] }], unknown];
+  expect([patches.length, patches[0], undo]).toEqual([
     50,
     { id: 'text0', set: { style: { width: 90, height: 700 } } },
-    { type: 'strokes.patch', patches: [{ id: 'mark', set: { points: [200, 220].map((y) => ({ x: 20, y })) } }] },
     { merge: 'font' },
   ]);
   mount('late', 700);
   nextFrame();
   const late = { type: 'nodes.patch', patches: [expect.objectContaining({ id: 'late' })] };
-  expect(edit).toHaveBeenLastCalledWith([late, { type: 'strokes.patch', patches: [] }], { merge: 'font' });
+  expect(edit).toHaveBeenLastCalledWith([late], { merge: 'font' });
   expect(frames).toEqual([]);
 });
 
@@ -74,15 +70,7 @@ it('fits a selected text again after somebody else has changed its style', () =>
   const edit = vi.fn();
   const state = { getState: () => after, subscribe: (listen: typeof listener) => (listener = listen) };
   const board = { isOwnChange: () => isOwnChange };
-  const [storedScene, content] = [() => after?.scene, () => ({})];
-  refitTextsOfOthers({
-    state,
-    board,
-    edit,
-    isEditable: () => true,
-    storedScene,
-    content,
-  } as unknown as BoardCanvasCore);
+  refitTextsOfOthers({ state, board, edit, isEditable: () => true } as unknown as BoardCanvasCore);
   mount('title', 130);
   listener(after, before);
   nextFrame();
@@ -95,5 +83,5 @@ it('fits a selected text again after somebody else has changed its style', () =>
   listener(after, before);
   nextFrame();
   const patch = { id: 'title', set: { style: { width: 90, height: 130 } } };
-  expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }, expect.anything()], 'none');
+  expect(edit).toHaveBeenCalledExactlyOnceWith([{ type: 'nodes.patch', patches: [patch] }], 'none');
 });

@@ -7,7 +7,6 @@ import { sizeOf } from '../canvas/scene.ts';
 import { findNodeElement, whenNodesRendered } from '../nodes/nodeElement.ts';
 import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
 import { fitRows } from '../nodes/table/fitRows.ts';
-import { scaleMarks } from '../strokes/marks.ts';
 
 /** Returns the height that the text needs, or null if the height stays the same or the node is not mounted. */
 export function heightForText(node: BoardNode): number | null {
@@ -77,8 +76,6 @@ export function fitHeightsToText(canvas: BoardCanvasCore, nodeIds: readonly stri
       if (!height || Math.abs(height - sizeOf(node).height) < TOLERANCE) return [];
       return [{ id, set: { style: { width: sizeOf(node).width, height } } }];
     });
-    if (!patches.length) return;
-    const sizes = new Map(patches.map(({ id, set }) => [id, set.style]));
-    canvas.edit([{ type: 'nodes.patch', patches }, scaleMarks(canvas, sizes)], merge === null ? 'none' : { merge });
+    if (patches.length) canvas.edit([{ type: 'nodes.patch', patches }], merge === null ? 'none' : { merge });
   });
 }

@@ -11,7 +11,6 @@ test('keeps text visible when the whole board is shown from far away', () => {
     scale: 0.05,
     colors: {} as Brush['colors'],
     picture: () => null,
-    captionColor: () => '',
   };
 
   drawText(brush, { text: 'Oak panel', fontSize: 16, color: '#222222' }, { x: 0, y: 0, width: 200, height: 30 });
@@ -39,7 +38,6 @@ test.each([
     scale: 1,
     colors: {} as Brush['colors'],
     picture: () => null,
-    captionColor: () => '',
   };
   drawText(brush, { text, fontSize: 10, color: '#222222', centered: true }, { x: 0, y: 0, width: 100, height: 40 });
   expect(drawn.length).toBeLessThanOrEqual(3);

@@ -3,7 +3,6 @@
  * images.
  */
 import type { Rect } from '../../../../shared/board/geometry/rects.ts';
-import type { BoardNode } from '../../../../shared/board/model.ts';
 
 export interface Brush {
   surface: OffscreenCanvasRenderingContext2D;
@@ -15,8 +14,6 @@ export interface Brush {
    * address, or null if that failed.
    */
   picture(assetId: string, draw?: () => Promise<string | null>): ImageBitmap | null;
-  /** Returns the color of a text on a photo or a colored shape, or an empty string. */
-  captionColor(node: BoardNode): string;
 }
 
 export interface BoardColors {

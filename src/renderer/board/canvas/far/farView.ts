@@ -8,7 +8,6 @@ import { contains, expandRect, overlaps, type Rect } from '../../../../shared/bo
 import type { BoardEdge, Point } from '../../../../shared/board/model.ts';
 import { edgeEnds, edgeStyleOf, frameUnder } from '../../edges/boardEdges.ts';
 import { opacityOf } from '../../nodes/nodeData.ts';
-import { captionColorOf } from '../../text/captionColor.ts';
 import type { BoardCanvasCore } from '../canvas.ts';
 import type { SceneItem } from '../scene.ts';
 import { createSheet } from '../sheet.ts';
@@ -107,7 +106,6 @@ export function createFarSheet({ surface, canvas, shows }: FarSheetOptions) {
       colors,
       scale,
       picture: pictures.get,
-      captionColor: (node) => captionColorOf(scene, node),
     };
     for (const item of items) {
       context.globalAlpha = opacityOf(item.node);

@@ -8,7 +8,6 @@ import {
   visibleTableCells,
 } from '../../../../shared/board/table/tableModel.ts';
 import type { BoardCanvasCore } from '../../canvas/canvas.ts';
-import { scaleMarks } from '../../strokes/marks.ts';
 import { whenNodeRendered } from '../nodeElement.ts';
 import { edgesOf } from './tableEdges.ts';
 import { tableOfNode } from './tableOfNode.ts';
@@ -43,8 +42,7 @@ export function fitRows(canvas: BoardCanvasCore, nodeId: string, merge: string |
     });
     const style = { width: item.width, height };
     const patches = [{ id: nodeId, set: { style, data: { table: { ...table, rowHeights } } } }];
-    const edits = [{ type: 'nodes.patch', patches } as const, scaleMarks(canvas, new Map([[nodeId, style]]))];
-    canvas.edit(edits, merge === null ? 'none' : { merge });
+    canvas.edit([{ type: 'nodes.patch', patches }], merge === null ? 'none' : { merge });
   });
 }
 

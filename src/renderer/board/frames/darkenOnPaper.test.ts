@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { darkenOnPaper } from './captionColors.ts';
+import { darkenOnPaper } from './darkenOnPaper.ts';
 
 test('prints white texts and strokes dark, except on photos and shapes', () => {
   const text = (left: number, color: string) =>
