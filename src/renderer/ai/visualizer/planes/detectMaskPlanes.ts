@@ -1,7 +1,7 @@
 import type { Point, Size } from '../../../../shared/board/model.ts';
 import type { AlphaMask, SurfaceType } from '../../../../shared/vision/masks.ts';
 import { type MeasuredPlane, PLANE_IDS, type PlaneId, type RoomCage } from '../../../../shared/vision/roomCage.ts';
-import { isPointOnPlane, listTexturePlanes, type MappedPlane, mappedPlane, pointOnPlane } from './texturePlanes.ts';
+import { isPointOnPlane, listTexturePlanes, type MappedPlane, mappedPlane } from './texturePlanes.ts';
 
 /** A plane with fewer points is only touched by the edge of the selection. */
 const LEAST_POINTS = 12;
@@ -53,19 +53,8 @@ export interface RoomPlanes {
   measuredPlanes: readonly MeasuredPlane[];
 }
 
-/** Returns the planes for the material of a selection. */
-export function planesForMaterial(type: SurfaceType, room: RoomPlanes, mask: AlphaMask, size: Size): MappedPlane[] {
-  const planes = planesOfType(type, room, mask, size);
-  const points = selectedPoints(mask).map(({ x, y }) => ({ x: x * size.width, y: y * size.height }));
-  const shown = points.filter((point) => planes.some((plane) => pointOnPlane(plane, point)));
-  // The user has painted a wall while "floor" was selected. A floor ends at the horizon, so nothing would appear there.
-  if (shown.length < points.length / 2)
-    return listTexturePlanes(room.cage, detectMaskPlanes(room.cage, mask, 'front'), size);
-  return planes;
-}
-
-/** Measured planes are preferred, because they have their real size. */
-function planesOfType(
+/** Returns the planes for the material of a selection. Measured ones are preferred, because they have their real size. */
+export function planesForMaterial(
   type: SurfaceType,
   { cage, measuredPlanes }: RoomPlanes,
   mask: AlphaMask,

@@ -109,17 +109,6 @@ describe('the planes for a material', () => {
     expect(planes.map(({ worldSize }) => worldSize.widthM)).toEqual(widths);
   });
 
-  it.each(['floor', 'ceiling'] as const)('are those of the wall if it was painted as a %s', (type) => {
-    const [expected] = listTexturePlanes(cage, ['front'], SIZE);
-    const alpha = Uint8Array.from({ length: 10_000 }, (_, at) => {
-      const [x, y] = [at % 100, Math.floor(at / 100)];
-      const isWall = type === 'floor' ? y > 30 && y < 48 : y > 52 && y < 70;
-      return isWall && x > 30 && x < 70 ? 255 : 0;
-    });
-    const planes = planesForMaterial(type, { cage, measuredPlanes: [] }, { width: 100, height: 100, alpha }, SIZE);
-    expect(planes).toEqual([expected]);
-  });
-
   it('are those of the cage if nothing was measured', () => {
     const [expected] = listTexturePlanes(cage, ['floor'], SIZE);
     const [floor] = planesForMaterial('floor', { cage, measuredPlanes }, mask(0, 100), SIZE);
