@@ -102,12 +102,10 @@ it('counts features that could not be imported', () => {
       { name: 'Pattern', vectorFill: { type: 'pattern', name: 'Wood', id: 'wood' } },
       { name: 'Levels', adjustment: { type: 'levels', channels: [] } },
       { ...pixels, blendMode: 'vivid light', text: { text: 'Hello' } },
-      { name: 'Soft edge', mask: { ...box, userMaskFeather: 10 } },
-      { name: 'Sheet', artboard: { rect: box }, children: [] },
       { name: 'Shadow that is turned off', effects: { dropShadow: [{ enabled: false }] } },
     ],
   });
-  expect(left).toEqual({ adjustments: 1, effects: 4, blendModes: 1, texts: 1 });
+  expect(left).toEqual({ adjustments: 1, effects: 2, blendModes: 1, texts: 1 });
   expect(doc.layers.slice(0, 4).map(({ name }) => name)).toEqual(['Group', 'Pattern', 'Levels', 'Sofa']);
 });
 

@@ -207,26 +207,10 @@ function filledPixels({ width, height }: Size, { r, g, b }: RGB): PixelData {
   return { width, height, data };
 }
 
-/** Returns true if the layer looks different in Photoshop, for example because of a shadow or a soft mask. */
-function hasEffects({ effects, mask, knockout, artboard, blendingRanges }: PsdLayer): boolean {
+function hasEffects({ effects }: PsdLayer): boolean {
   const styles = effects?.disabled ? [] : Object.values(effects ?? {}).flat();
   // Photoshop also stores effects that are turned off.
-  const hasStyle = styles.some((style) => isRecord(style) && style.enabled !== false);
-  const isBlendedSpecially = knockout === true || dependsOnBrightness(blendingRanges);
-  return hasStyle || isBlendedSpecially || hasSoftMask(mask) || artboard !== undefined;
-}
-
-function hasSoftMask(mask: LayerMaskData | undefined): boolean {
-  if (!mask || mask.disabled || mask.fromVectorData) return false;
-  const { userMaskDensity = 1, vectorMaskDensity = 1, userMaskFeather = 0, vectorMaskFeather = 0 } = mask;
-  return Math.min(userMaskDensity, vectorMaskDensity) < 1 || Math.max(userMaskFeather, vectorMaskFeather) > 0;
-}
-
-/** "Blend If" hides the dark or bright parts of a layer. Normally, both ranges are [0, 0, 255, 255]. */
-function dependsOnBrightness(ranges: PsdLayer['blendingRanges']): boolean {
-  if (!ranges) return false;
-  const { compositeGrayBlendSource: own, compositeGraphBlendDestinationRange: below } = ranges;
-  return [own, below].some(([, dark = 0, bright = 255, end = 255]) => end > 0 && (dark > 0 || bright < 255));
+  return styles.some((style) => isRecord(style) && style.enabled !== false);
 }
 
 /** Reads the pixels and scales them to the size of the layer in our document. */
