@@ -189,11 +189,6 @@ export function createJobs({ invoke = invokeMain, onEvent = onMainEvent }: JobsO
       store.setState(({ missing }) => ({ missing: without(missing, id) }));
       moveToPast(id);
     },
-    /** The next `find` asks the server for the job again. */
-    drop(id: string): void {
-      const jobs = new Map(store.getState().jobs);
-      if (jobs.delete(id)) store.setState({ jobs });
-    },
     /** The job was acknowledged. */
     forget: (id: string) => moveToPast(id),
     /** Subscribes to job events. Returns the function that unsubscribes. */

@@ -236,34 +236,6 @@ test('does not treat a result as placed if the main process refuses its completi
   expect([{}, ...refused].map(jobOf)).toEqual(['job', null, null, null, null]);
 });
 
-test('places a result that the server finished while the user was not in the team', async () => {
-  const lost = { ...job, boardId: 'b', status: 'failed', failureCode: 'team_ai_job_unavailable' };
-  const answers: object[] = [lost, { ...success, boardId: 'b' }];
-  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
-  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
-  await jobs.readList();
-  const board = boardWith({ nodes: [waiting] });
-  const target = targetOn(board, { isShared: true });
-  const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
-  jobs.store.subscribe(() => results.settle(target));
-  results.settle(target);
-  await vi.waitFor(() => expect(board.store.getState().content.nodes).toMatchObject([{ id: 'media_job' }]));
-});
-
-test('asks again for the result of a layer edit after its project was restored from the trash', async () => {
-  const layer = { ...job, tempTaskId: 'run_1', boardId: 'b' };
-  const answers: object[] = [
-    { ...layer, status: 'failed', failureCode: 'team_ai_job_unavailable' },
-    { ...layer, ...success },
-  ];
-  const invoke = async (channel: string) => (channel === 'job:list' ? [answers.shift()] : { success: true });
-  const jobs = createJobs({ invoke: invoke as unknown as InvokeMain, onEvent: () => () => {} });
-  await jobs.readList();
-  const results = createResults({ jobs, measure: async () => null, invoke: invoke as unknown as InvokeMain });
-  results.settle(targetOn(boardWith({}), { isShared: true }));
-  await vi.waitFor(() => expect(jobs.get(job.id)).toMatchObject({ status: 'success' }));
-});
-
 test('ends the progress of a team job when the user loses access, but keeps expecting its result', async () => {
   const boardId = 'teamboard_1';
   const invoke = vi.fn(async (channel: string) => (channel === 'job:list' ? [{ ...job, boardId }] : { success: true }));

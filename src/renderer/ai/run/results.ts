@@ -63,8 +63,6 @@ export function createResults(options: ResultsOptions) {
   const stopped = new Set<string>();
   /** Jobs whose board is in the trash. If the board is restored, it gets their results. */
   const expected = new Set<string>();
-  /** The boards that the user could edit when they were last settled. */
-  const editableBoards = new WeakSet<OpenBoard>();
 
   /** Call this whenever the board or the jobs have changed. */
   function settle(target: WaitingBoard): void {
@@ -72,9 +70,6 @@ export function createResults(options: ResultsOptions) {
     const { content, editable } = target.board.store.getState();
     // On a read-only board, a placeholder stays after its job was acknowledged, and would ask for the job endlessly.
     if (editable) findUnknown(target, known);
-    const isNewlyEditable = editable && !editableBoards.has(target.board);
-    if (editable) editableBoards.add(target.board);
-    else editableBoards.delete(target.board);
     if (!known.size || !editable) return;
     const shown = new Set<string>();
     for (const node of content.nodes) {
@@ -83,11 +78,7 @@ export function createResults(options: ResultsOptions) {
       shown.add(job.id);
       if (busy.has(job.id)) continue;
       const isPlaced = node.data.isGhost === false;
-      if (job.status === 'failed' && job.error === NO_ACCESS) {
-        // The user is in the team again, so this job may have a result now.
-        if (isNewlyEditable) jobs.drop(job.id);
-        continue;
-      }
+      if (job.status === 'failed' && job.error === NO_ACCESS) continue;
       if (isPlaced && job.status === 'success') handleOnce(job, () => acknowledgeResult(target, node, job), target);
       else if (!isPlaced && job.status === 'success') handleOnce(job, () => place(target, node.id, job), target);
       else if (!isPlaced && job.status === 'failed') handleOnce(job, () => showFailure(target, node.id, job), target);
@@ -97,11 +88,6 @@ export function createResults(options: ResultsOptions) {
     for (const job of known.values()) {
       if (job.boardId !== target.board.boardId || shown.has(job.id)) continue;
       if (job.error !== NO_ACCESS) discard(job, target);
-      else if (isNewlyEditable) {
-        // A result that becomes a layer has no placeholder, so nothing else would ask for it again.
-        jobs.drop(job.id);
-        jobs.find({ jobId: job.id, boardId: target.board.boardId });
-      }
     }
   }
 
