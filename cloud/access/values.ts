@@ -49,6 +49,7 @@ const WORDS: Readonly<Record<string, string>> = {
   file_name: 'plan.pdf',
   file_ext: 'pdf',
   mime_type: 'application/pdf',
+  mime: 'image/png',
   content_md5: Buffer.alloc(16).toString('base64'),
   signature_base64: Buffer.from('%PDF-1.7').toString('base64'),
 };
