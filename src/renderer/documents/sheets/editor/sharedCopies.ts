@@ -3,12 +3,14 @@
  * 12.345 becomes 12.35, "00123" 123, and "₩1,000" a text that sums leave out.
  */
 import { ISheetClipboardService, SheetPasteCommand, SheetPasteShortKeyCommand } from '@univerjs/preset-sheets-core';
-import type { FUniver, ICellData, Injector, IStyleData } from '@univerjs/presets';
+import { DEFAULT_NUMBER_FORMAT, type FUniver, type ICellData, type Injector, type IStyleData } from '@univerjs/presets';
 
 interface CopiedValue extends Pick<ICellData, 'v' | 't'> {
-  /** The number format. */
+  /** The number format. Without one, the editor would read the text again, and change it into a number. */
   n: IStyleData['n'];
 }
+
+const GENERAL = { pattern: DEFAULT_NUMBER_FORMAT };
 
 /** The latest copy of all sheets, with its cells by their position. */
 let copied: { id: string; cells: Map<string, CopiedValue> } | null = null;
@@ -23,7 +25,7 @@ export function shareCopies(api: FUniver, injector: Injector): void {
     const cells = new Map<string, CopiedValue>();
     copy.matrix?.forValue((row, column, cell) => {
       if (cell.v != null && !cell.p)
-        cells.set([row, column].join(), { v: cell.v, t: cell.t, n: styles.getStyleByCell(cell)?.n });
+        cells.set([row, column].join(), { v: cell.v, t: cell.t, n: styles.getStyleByCell(cell)?.n ?? GENERAL });
     });
     copied = { id, cells };
   });
@@ -41,7 +43,7 @@ export function shareCopies(api: FUniver, injector: Injector): void {
       if (isShared)
         cells.forValue((row, column, cell) => {
           const { n, ...value } = copied?.cells.get([row, column].join()) ?? {};
-          Object.assign(cell, value, n && { s: { ...(cell.s as IStyleData), n } });
+          if (n) Object.assign(cell, value, { s: { ...(cell.s as IStyleData), n } });
         });
       return { redos: [], undos: [] };
     },
