@@ -396,7 +396,6 @@ const markup: English<typeof korean> = {
     discardQuestion: 'Discard “{{title}}”?',
     discardDetail: 'This can’t be undone.',
     busy: 'This draft is being opened in another window.',
-    opening: 'Creating slides from the draft',
     invalid: 'This draft contains errors and can’t be turned into slides.',
     failed: 'Couldn’t open the draft. It’s still in the list.',
     pictureMissing: 'Image not found',

@@ -386,7 +386,6 @@ const markup = {
     discardQuestion: '‘{{title}}’ 초안을 버릴까요?',
     discardDetail: '되돌릴 수 없어요.',
     busy: '다른 곳에서 여는 중이에요.',
-    opening: '초안을 슬라이드로 만드는 중',
     invalid: '초안에 고칠 곳이 있어서 만들 수 없어요.',
     failed: '초안을 열지 못했어요. 초안은 그대로 남아 있어요.',
     pictureMissing: '이미지를 찾을 수 없어요',

@@ -240,7 +240,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     }
     if (failure) ports.onFailure(failure);
     const images = unionOf(added.map(boxOf));
-    if (below && images) below.set({ top: images.y + images.height });
+    if (below && images) below.set({ left: images.x, top: images.y + images.height });
     if (below) added.push(below);
     if (added.length > 0) insert(added);
   }
