@@ -25,8 +25,8 @@ import { localBodies } from './saving/localBodies.ts';
 import { pageDataClient } from './saving/pageDataClient.ts';
 import { createProjectMirror } from './saving/projectMirror.ts';
 import {
+  dismissBoardNotice,
   dismissConflictNotice,
-  dismissUnsentEditsNotice,
   showConflictNotice,
   showUnfinishedDocumentsNotice,
   showUnsentEditsNotice,
@@ -125,7 +125,7 @@ export const closedBoards = createClosedBoards({
     // Without access to the project, the home screen lists the edits.
     if (project) void showUnsentEditsNotice(place, project.board.name);
   },
-  onSent: ({ canvasId }) => dismissUnsentEditsNotice(canvasId),
+  onSent: ({ canvasId }) => dismissBoardNotice(canvasId),
 });
 
 const basics = { ...createFolders(parts), ...createLocalCopies(parts) };

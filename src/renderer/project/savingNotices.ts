@@ -21,63 +21,49 @@ const reported = new Map<string, number | null>();
 /** The boards whose conflicts are shown by the current page. */
 const shownByPage = new Set<BoardId>();
 
-export async function showConflictNotice({ boardId, canvasId, name, status, revision }: BoardConflict) {
-  const scope = captureAccountScope();
-  await i18n.loadNamespaces('project');
-  if (shownByPage.has(canvasId) || reported.get(canvasId) === revision || !isAccountScopeCurrent(scope)) return;
-  reported.set(canvasId, revision);
-  addToast({
-    type: 'warning',
-    title: name,
-    message: i18n.t(status === 'newer-elsewhere' ? 'project:conflict.newerAway' : 'project:conflict.deletedAway'),
-    duration: 0,
-    replaceKey: keyOf(canvasId),
-    actions: [
-      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
-    ],
-  });
+export async function showConflictNotice({ name, status, revision, ...board }: BoardConflict): Promise<void> {
+  if (shownByPage.has(board.canvasId) || reported.get(board.canvasId) === revision) return;
+  reported.set(board.canvasId, revision);
+  await showNotice(board, name, status === 'newer-elsewhere' ? 'conflict.newerAway' : 'conflict.deletedAway');
 }
 
 /** Call it when the board was saved. The notice would otherwise ask for a decision that isn't needed any more. */
 export function dismissConflictNotice(canvasId: BoardId): void {
-  if (reported.delete(canvasId)) dismissToast(keyOf(canvasId));
+  if (reported.delete(canvasId)) dismissBoardNotice(canvasId);
 }
 
 /** The edits of a closed board of a shared project are sent only when the user opens it. */
-export async function showUnsentEditsNotice({ boardId, canvasId }: PhotoTarget, projectName: string): Promise<void> {
-  const scope = captureAccountScope();
-  await i18n.loadNamespaces('project');
-  if (!isAccountScopeCurrent(scope)) return;
-  addToast({
-    type: 'warning',
-    title: memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name ?? projectName,
-    message: i18n.t('project:board.unsentEdits'),
-    duration: 0,
-    replaceKey: unsentKeyOf(canvasId),
-    actions: [
-      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
-    ],
-  });
+export function showUnsentEditsNotice(board: PhotoTarget, projectName: string): Promise<void> {
+  return showNotice(board, nameOf(board) ?? projectName, 'board.unsentEdits');
 }
 
 /** Others can't see the documents until the user opens the board again. */
-export async function showUnfinishedDocumentsNotice(
-  { boardId, canvasId, name }: PhotoTarget & { name: string },
-  count: number,
+export function showUnfinishedDocumentsNotice(board: PhotoTarget & { name: string }, count: number): Promise<void> {
+  return showNotice(board, nameOf(board) ?? board.name, 'board.documentsLeft', { count });
+}
+
+async function showNotice(
+  { boardId, canvasId }: PhotoTarget,
+  title: string | undefined,
+  message: 'conflict.newerAway' | 'conflict.deletedAway' | 'board.unsentEdits' | 'board.documentsLeft',
+  values: { count?: number } = {},
 ): Promise<void> {
   const scope = captureAccountScope();
   await i18n.loadNamespaces('project');
   if (!isAccountScopeCurrent(scope)) return;
+  const open = () => openPage('board', { id: boardId, canvas: canvasId });
   addToast({
     type: 'warning',
-    title: memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name ?? name,
-    message: i18n.t('project:board.documentsLeft', { count }),
+    title,
+    message: i18n.t(`project:${message}`, values),
     duration: 0,
     replaceKey: keyOf(canvasId),
-    actions: [
-      { label: i18n.t('project:conflict.open'), onClick: () => openPage('board', { id: boardId, canvas: canvasId }) },
-    ],
+    actions: [{ label: i18n.t('project:conflict.open'), onClick: open }],
   });
+}
+
+function nameOf({ boardId, canvasId }: PhotoTarget): string | undefined {
+  return memberOf(canvasLists.getState(), boardId)?.find(({ id }) => id === canvasId)?.name;
 }
 
 /**
@@ -92,11 +78,6 @@ export function replaceBoardNotices(canvasId: BoardId): () => void {
 
 export function dismissBoardNotice(canvasId: BoardId): void {
   dismissToast(keyOf(canvasId));
-  dismissUnsentEditsNotice(canvasId);
-}
-
-export function dismissUnsentEditsNotice(canvasId: BoardId): void {
-  dismissToast(unsentKeyOf(canvasId));
 }
 
 /** Shows the notice after the reload that follows signing out. */
@@ -105,10 +86,6 @@ export async function showUnsyncedWorkNotice(): Promise<void> {
   showAfterReload({ type: 'warning', message: i18n.t('project:board.leftHere'), duration: LEFT_HERE_MS });
 }
 
-function unsentKeyOf(canvasId: BoardId): string {
-  return `unsent-edits:${canvasId}`;
-}
-
 function keyOf(canvasId: BoardId): string {
-  return `save-conflict:${canvasId}`;
+  return `closed-board:${canvasId}`;
 }

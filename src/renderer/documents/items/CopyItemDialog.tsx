@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
 import { isHomeProject } from '../../project/access/homeProject.ts';
-import { projectDetails } from '../../project/access/ownerLabel.ts';
+import { ownerNameOf } from '../../project/access/ownerLabel.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, projectItemsOf } from '../../project/projectItems.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
@@ -60,11 +60,10 @@ export interface ProjectDialogProps extends Omit<CopyItemDialogProps, 'boardId'>
 export function ProjectDialog({ title, targets, onChoose, onClose }: ProjectDialogProps) {
   const { t } = useTranslation(['pages', 'common', 'tools']);
   const items = projectItemsOf(projects.store.getState().projects);
-  const detailOf = projectDetails(items);
   const itemsById = new Map(items.map((item) => [item.board.id, item]));
   const entries = targets.map((target) => {
     const item = itemsById.get(target.id);
-    return { ...target, detail: item ? detailOf(item) : null };
+    return { ...target, detail: item ? ownerNameOf(item) : null };
   });
   return (
     <Dialog open onClose={onClose} title={title} width={360}>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
-import { projectLabels } from '../../project/access/ownerLabel.ts';
+import { projectLabel } from '../../project/access/ownerLabel.ts';
 import { projects } from '../../project/index.ts';
 import { isVideoFile } from '../../project/photos/phoneVideos.ts';
 import { listProjects, type ProjectItem } from '../../project/projectItems.ts';
@@ -17,7 +17,6 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
   const { t, i18n } = useTranslation(['phone', 'common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
   const listed = listProjects(folders, { place: { kind: 'all' }, order: 'edited', language: i18n.language });
-  const labelOf = projectLabels(listed);
   // Somebody may edit a project while the user is choosing. It must not move up under the finger.
   const [firstOrder] = useState(() => new Map(listed.map(({ board }, position) => [board.id, position])));
   const positionOf = ({ board }: ProjectItem) => firstOrder.get(board.id) ?? firstOrder.size;
@@ -54,7 +53,7 @@ export function SendPhotosDialog({ files, onClose }: { files: readonly File[]; o
                 <span className={styles.picture}>
                   <ProjectPicture seed={board.id} assetId={resolveBoardThumbnailAssetId(board)} boardId={board.id} />
                 </span>
-                <span className={styles.name}>{labelOf({ board, folder })}</span>
+                <span className={styles.name}>{projectLabel({ board, folder })}</span>
               </button>
             ))}
           </div>

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import { canRenameTeamBoard } from '../../../shared/board/access/boardAccessMode.ts';
 import type { BoardCanvasEntry } from '../../../shared/board/records.ts';
-import { projectDetails } from '../../project/access/ownerLabel.ts';
+import { ownerNameOf } from '../../project/access/ownerLabel.ts';
 import { projects } from '../../project/index.ts';
 import { kindOf, listProjects, type ProjectItem } from '../../project/projectItems.ts';
 import { resolveBoardThumbnailAssetId } from '../../project/records/boardRecord.ts';
@@ -22,10 +22,9 @@ export function CopyBoardDialog({ item, board, onClose }: CopyBoardDialogProps) 
   const { t, i18n } = useTranslation(['project', 'common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
   const all = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
-  const detailOf = projectDetails(all);
   const targets = all
     .filter((target) => canCopyTo(target, item))
-    .map((target) => ({ ...target.board, detail: detailOf(target) }));
+    .map((target) => ({ ...target.board, detail: ownerNameOf(target) }));
   return (
     <Dialog open onClose={onClose} title={t('boards.copyToTitle', { name: board.name })} width={360}>
       {targets.length === 0 && <p>{t('boards.noProject')}</p>}

@@ -7,7 +7,7 @@ import { memberOf } from '../../../shared/records/memberOf.ts';
 import { freeName, freeNumberedName } from '../../../shared/records/texts.ts';
 import { i18n, type TextKey, textOf } from '../../locales/index.ts';
 import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
-import { projectLabels } from '../../project/access/ownerLabel.ts';
+import { projectLabel } from '../../project/access/ownerLabel.ts';
 import { createCanvasId } from '../../project/actions/canvases.ts';
 import { change, reportSkippedItems, showWhile } from '../../project/commands/projectCommands.ts';
 import { projectActions, projects, syncSupabaseProjects } from '../../project/index.ts';
@@ -139,7 +139,7 @@ export async function removeFromComputer(boardId: ProjectId, canvasId?: BoardId)
   const isAgreed = await confirm({
     title:
       item && !canvasId
-        ? i18n.t('project:conflict.discardProjectQuestion', { name: projectLabels(items)(item) })
+        ? i18n.t('project:conflict.discardProjectQuestion', { name: projectLabel(item) })
         : i18n.t('project:conflict.discardQuestion'),
     message: i18n.t('project:conflict.discardDetail'),
     confirmLabel: i18n.t('project:conflict.discard'),

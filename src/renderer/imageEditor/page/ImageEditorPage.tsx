@@ -10,7 +10,7 @@ import { commonFailureTextOr } from '../../platform/errors/commonFailures.ts';
 import { openPage, pageLink } from '../../platform/pages/navigation.ts';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { canEditProjectItems } from '../../project/access/editRights.ts';
-import { projectLabels } from '../../project/access/ownerLabel.ts';
+import { projectLabel } from '../../project/access/ownerLabel.ts';
 import { projects } from '../../project/index.ts';
 import { listProjects } from '../../project/projectItems.ts';
 import { useOpenBoard } from '../../project/session/useOpenBoard.ts';
@@ -33,11 +33,10 @@ export default function ImageEditorPage({ params }: PageProps) {
   const { i18n } = useTranslation(['common', 'tools']);
   const { projects: folders, currentBoardId } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
-  const labelOf = projectLabels(items);
   const boards = items
     // Guests of a team can edit documents on its boards, although they can't use AI there.
     .filter(({ board, folder }) => canGenerateOn(board.id) || canEditProjectItems({ board, project: folder }))
-    .map((item) => ({ value: item.board.id, label: labelOf(item) }));
+    .map((item) => ({ value: item.board.id, label: projectLabel(item) }));
   const isOffered = (wanted: string | null | undefined) => boards.some(({ value }) => value === wanted);
   const boardId = id ?? [currentBoardId, boards[0]?.value].find(isOffered) ?? null;
   const hasNoProject = useHasNoProject(boards);

@@ -3,9 +3,8 @@ import { isTeamProjectAccess } from '../../../shared/board/access/boardAccessMod
 import type { LooseRecord } from '../../../shared/records/looseValues.ts';
 import { isUuid } from '../../../shared/records/shapes.ts';
 import { i18n } from '../../locales/index.ts';
-import { timeText } from '../../ui/timeAgo.ts';
-import { folderNameOf, teamNameOf } from '../folderNames.ts';
-import { editedAt, kindOf, type ProjectItem } from '../projectItems.ts';
+import { teamNameOf } from '../folderNames.ts';
+import { kindOf, type ProjectItem } from '../projectItems.ts';
 
 export interface OwnerLabel {
   label: string;
@@ -20,33 +19,9 @@ export function ownerNameOf(item: ProjectItem): string | null {
   return resolveOwnerLabel(board, folder)?.label ?? i18n.t('common:boardList.where.shared');
 }
 
-/**
- * Returns a function that tells where a project is: its owner and, if there are others with the same name, also what
- * distinguishes it from them. Otherwise, users would choose the wrong one. Load the "tools" texts first.
- */
-export function projectDetails(items: readonly ProjectItem[]): (item: ProjectItem) => string | null {
-  const nameOf = ({ board }: ProjectItem) => (board.name ?? '').normalize().trim();
-  const named = Map.groupBy(items, nameOf);
-  return (item) => {
-    const { board, folder } = item;
-    const owner = ownerNameOf(item);
-    const others = (named.get(nameOf(item)) ?? []).filter(
-      (other) => other.board.id !== board.id && ownerNameOf(other) === owner,
-    );
-    const isElsewhere = (other: ProjectItem) => other.folder.id !== folder.id;
-    const parts = [
-      owner,
-      others.some(isElsewhere) && folderNameOf(folder),
-      !others.every(isElsewhere) && timeText(editedAt(board), i18n.language, 'medium'),
-    ];
-    return parts.filter(Boolean).join(' · ') || null;
-  };
-}
-
-/** Returns the names for lists that show only one text for each project. */
-export function projectLabels(items: readonly ProjectItem[]): (item: ProjectItem) => string {
-  const detailOf = projectDetails(items);
-  return (item) => [item.board.name, detailOf(item)].filter(Boolean).join(' · ');
+/** Returns the name and the owner for lists that show only one text for each project. */
+export function projectLabel(item: ProjectItem): string {
+  return [item.board.name, ownerNameOf(item)].filter(Boolean).join(' · ');
 }
 
 const EMAIL = /[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+/;

@@ -290,17 +290,6 @@ it('creates the general folder for the projects of a deleted folder, instead of 
   expect(targetProjectId).toBeDefined();
 });
 
-it('shows the name of a folder on the server again if two changes of it fail', async () => {
-  const { parts, projects, answers } = await setUp();
-  answers['project:update-project-metadata'] = () => ({ success: false, error: 'offline' });
-  const { renameFolder } = withTeamProjects(projects, createFolders(parts) as never, {} as never);
-  const nameNow = () => projects.store.getState().projects.find(({ id }) => id === 'q')?.name;
-  const changes = [renameFolder('q', 'First'), renameFolder('q', 'Second')];
-  expect(nameNow()).toBe('Second');
-  await Promise.allSettled(changes);
-  expect(nameNow()).toBe('Q');
-});
-
 it('sends two names of a folder one after the other', async () => {
   const { parts, projects, answers } = await setUp();
   const received: string[] = [];

@@ -9,7 +9,6 @@ import { isRecord } from '../../../shared/records/looseValues.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { type ActionParts, confirmed, requireUserId } from './actionParts.ts';
-import { createOptimisticChanges } from './optimisticChanges.ts';
 
 export type RowPatch = Pick<BoardMetadataChange, 'name' | 'starred' | 'thumbnailAssetId' | 'lastOpenedAt'>;
 type Change = Omit<BoardMetadataChange, 'expectedUserId' | 'expectedRevision' | 'boardId'>;
@@ -20,7 +19,6 @@ const SAVING_TIMEOUT_MS = 5_000;
 
 export function createRowChanges({ projects, openBoards, rows, invoke, changing }: ActionParts) {
   const { store } = projects;
-  const showWhileSaving = createOptimisticChanges(projects);
 
   function placeOf(boardId: ProjectId) {
     const place = findBoard(store.getState().projects, boardId);
@@ -54,10 +52,8 @@ export function createRowChanges({ projects, openBoards, rows, invoke, changing 
 
   async function changeRow(boardId: ProjectId, patch: RowPatch): Promise<void> {
     const { project } = placeOf(boardId);
-    const { revision, updatedAt } = await showWhileSaving(boardId, patch, () =>
-      changing(() => write(boardId, { ...patch, projectId: project.id })),
-    );
-    projects.patchBoard({ id: boardId, revision: revision ?? null, ...(updatedAt && { updatedAt }) });
+    const { revision, updatedAt } = await changing(() => write(boardId, { ...patch, projectId: project.id }));
+    projects.patchBoard({ ...patch, id: boardId, revision: revision ?? null, ...(updatedAt && { updatedAt }) });
   }
 
   return {

@@ -12,7 +12,6 @@ import { isOrganizationId, teamProjectId } from '../../../shared/teams/teamValue
 import { type ActionParts, confirmed } from '../actions/actionParts.ts';
 import { copyQueue } from '../actions/copyQueue.ts';
 import type { LocalCopyActions } from '../actions/localCopies.ts';
-import { createOptimisticChanges } from '../actions/optimisticChanges.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { planBoardMoveTabs } from '../state/tabPlans.ts';
 import { accountOfCommand, createRequestIds } from './teamCommands.ts';
@@ -26,7 +25,6 @@ export function createTeamProjects(
   { dropKept }: Pick<LocalCopyActions, 'dropKept'>,
 ) {
   const { store } = projects;
-  const showWhileSaving = createOptimisticChanges(projects);
   const send = createRequestIds();
   /** Replaced when a folder is renamed or deleted. Otherwise, creating one with its old name could return that folder. */
   let sendNewFolder = createRequestIds();
@@ -103,8 +101,8 @@ export function createTeamProjects(
       return receipt.boardId;
     },
 
-    async renameProject(boardId: ProjectId, name: string): Promise<void> {
-      const rename = async () => {
+    renameProject: (boardId: ProjectId, name: string): Promise<void> =>
+      rows.enqueue(boardId, async () => {
         const { project, command } = placeOf(boardId);
         const wish = { ...command, folderId: project.id, name };
         const answer = await changing(() =>
@@ -112,10 +110,8 @@ export function createTeamProjects(
             invoke('team-organization:rename-board', { ...accountOfCommand(), ...wish, requestId }),
           ),
         );
-        projects.patchBoard({ id: boardId, revision: confirmed(answer).receipt.revision });
-      };
-      await showWhileSaving(boardId, { name }, () => rows.enqueue(boardId, rename));
-    },
+        projects.patchBoard({ id: boardId, name, revision: confirmed(answer).receipt.revision });
+      }),
 
     moveProject: (boardId: ProjectId, targetFolderId: FolderId): Promise<void> =>
       rows.enqueue(boardId, async () => {
@@ -147,8 +143,10 @@ export function createTeamProjects(
       const { expectedUserId } = accountOfCommand();
       const star = () => invoke('team-organization:star-board', { expectedUserId, boardId, starred });
       // The queue keeps the order of two quick clicks. Otherwise, the server could end with the first one.
-      const save = () => rows.enqueue(boardId, async () => confirmed(await changing(star)));
-      await showWhileSaving(boardId, { starred }, save);
+      await rows.enqueue(boardId, async () => {
+        confirmed(await changing(star));
+        projects.patchBoard({ id: boardId, starred });
+      });
     },
 
     async trashProject(boardId: ProjectId): Promise<void> {

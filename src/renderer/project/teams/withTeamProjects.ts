@@ -9,7 +9,6 @@ import type { TrashedBoard, TrashItem } from '../../../shared/channels/personalB
 import type { FolderId, ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import type { FolderActions } from '../actions/folders.ts';
-import { createOptimisticRowChanges } from '../actions/optimisticChanges.ts';
 import type { createProjectLifecycle, NewProject } from '../actions/projectLifecycle.ts';
 import type { createRowChanges } from '../actions/rowChanges.ts';
 import type { ProjectStore } from '../state/projectStore.ts';
@@ -24,17 +23,11 @@ interface NewFolderOptions {
   id?: string;
 }
 
-export function withTeamProjects({ store, commitProjects }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
+export function withTeamProjects({ store }: ProjectStore, own: OwnActions, team: TeamProjectActions) {
   const teamFolder = (folderId: FolderId | null | undefined): ProjectRecord | undefined =>
     store.getState().projects.find((folder) => folder.id === folderId && isTeamProjectAccess(folder));
   const isTeamProject = (boardId: ProjectId) =>
     isTeamProjectAccess(findBoard(store.getState().projects, boardId)?.project);
-
-  const showWhileSaving = createOptimisticRowChanges<ProjectRecord>({
-    find: (folderId) => store.getState().projects.find(({ id }) => id === folderId),
-    patch: (folderId, patch) =>
-      commitProjects(store.getState().projects.map((one) => (one.id === folderId ? { ...one, ...patch } : one))),
-  });
 
   /** Keeps the order of quick changes. Otherwise, the server could end with the first name. */
   const renames = createKeyedQueue();
@@ -46,8 +39,7 @@ export function withTeamProjects({ store, commitProjects }: ProjectStore, own: O
     async renameFolder(folderId: FolderId, name: string): Promise<void> {
       const folder = teamFolder(folderId);
       const rename = () => (folder ? team.renameFolder(folder, name.trim()) : own.renameFolder(folderId, name));
-      // Otherwise, the old name would be back for some seconds, and users would think that renaming has failed.
-      await showWhileSaving(folderId, { name: name.trim() }, () => renames.run(folderId, rename));
+      await renames.run(folderId, rename);
     },
     async deleteFolder(folderId: FolderId): Promise<void> {
       const folder = teamFolder(folderId);

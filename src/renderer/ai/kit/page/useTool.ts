@@ -5,7 +5,7 @@ import type { PlainRecord, Size } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import type { ReadableAssets } from '../../../board/nodes/picture/readPicture.ts';
-import { projectLabels } from '../../../project/access/ownerLabel.ts';
+import { projectLabel } from '../../../project/access/ownerLabel.ts';
 import { projects } from '../../../project/index.ts';
 import { listProjects } from '../../../project/projectItems.ts';
 import { addToast } from '../../../ui/index.ts';
@@ -72,10 +72,9 @@ export function useTool(id: string, params: Readonly<Record<string, string>> = {
   const state = useToolState(id);
   const { projects: folders } = useStore(projects.store);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
-  const labelOf = projectLabels(items);
   const boards = items
     .filter(({ board }) => canGenerateOn(board.id) && (tool.isAllowedOn?.(board.id) ?? true))
-    .map((item) => ({ value: item.board.id, label: labelOf(item) }));
+    .map((item) => ({ value: item.board.id, label: projectLabel(item) }));
   const wanted = useWantedBoard(state.boardId ?? params.board, boards);
   const boardId = state.boardId === null && !tool.needsBoard ? null : wanted;
   const board = useOfferedBoard(boardId, boards);

@@ -14,7 +14,7 @@ import { shownMaterialSize } from '../../../board/nodes/picture/materialFile.ts'
 import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { captureAccountScope, invokeMain } from '../../../bridge/index.ts';
 import { useLoaded } from '../../../platform/useLoaded.ts';
-import { projectLabels } from '../../../project/access/ownerLabel.ts';
+import { projectLabel } from '../../../project/access/ownerLabel.ts';
 import { projects } from '../../../project/index.ts';
 import { listProjects } from '../../../project/projectItems.ts';
 import type { BoardSession } from '../../../project/session/boardSession.ts';
@@ -37,7 +37,6 @@ export function BoardPictures({ firstBoardId, onPick }: BoardPicturesProps) {
   const { t, i18n } = useTranslation(['aiTools', 'common', 'tools']);
   const folders = useStore(projects.store, (state) => state.projects);
   const items = listProjects(folders, { place: { kind: 'all' }, order: 'opened', language: i18n.language });
-  const labelOf = projectLabels(items);
   const [chosen, setChosen] = useState(firstBoardId ?? items[0]?.board.id ?? null);
   const [attempt, setAttempt] = useState(0);
   if (!chosen) return <Message icon={Frame} title={t('source.noBoard')} />;
@@ -47,7 +46,7 @@ export function BoardPictures({ firstBoardId, onPick }: BoardPicturesProps) {
         aria-label={t('common:pages.project')}
         allowDeselect={false}
         searchable={items.length > 8}
-        data={items.map((item) => ({ value: item.board.id, label: labelOf(item) }))}
+        data={items.map((item) => ({ value: item.board.id, label: projectLabel(item) }))}
         value={chosen}
         onChange={setChosen}
       />
