@@ -16,34 +16,6 @@ test('does not enlarge a document beyond the size that can be saved', () => {
   expect(editor.doc().width).toBe(10_000);
 });
 
-test.each([
-  ['deletes a large selection that contains the visible part of an AI result', 0, 1],
-  ['deletes nothing beside the visible part of an AI result', 60, 0],
-])('%s', (_, x, times) => {
-  const frame = { x: 0, y: 0, width: 100, height: 50 };
-  /** Returns a canvas that is white up to this column, and black beside it. */
-  const canvas = (whiteUntil: number) => {
-    const getImageData = (left: number, _top: number, width: number, rows: number) => {
-      const pixels = Uint32Array.from({ length: width * rows }, (_, index) =>
-        left + (index % width) < whiteUntil ? 0xffffffff : 0xff000000,
-      );
-      return { data: new Uint8ClampedArray(pixels.buffer) };
-    };
-    return { width: 100, height: 50, getContext: () => ({ getImageData }) } as unknown as OffscreenCanvas;
-  };
-  const mask = { ...frame, fill: 0, enabled: true } as const;
-  const result = { ...createRasterLayer('AI result', frame), mask, origin: { tool: 'imgEdit' } };
-  const { doc } = createNewImageDocument(frame, 'transparent');
-  const document = createEditorDocument({ ...doc, layers: [result], activeLayerId: result.id }, [
-    [result.id, 'canvas', canvas(100)],
-    [result.id, 'maskCanvas', canvas(20)],
-  ]);
-  document.select({ kind: 'rect', x, y: 0, width: 100 - x, height: 50 });
-  const startPainting = vi.fn(() => null);
-  createDocumentCommands(createImageEditor({ ...document, startPainting })).clear();
-  expect(startPainting).toHaveBeenCalledTimes(times);
-});
-
 // Otherwise, the commands would change the whole layer, or a cleared selection would appear again.
 test('changes nothing while an area is being selected', async () => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');

@@ -1,5 +1,5 @@
 /** Menu and keyboard commands for the selected pixels and for the whole document. */
-import { intersectionOf, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import { intersectionOf, type Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import type { Matrix } from '../../../shared/imageEditor/imageDocument.ts';
 import type { Selection } from '../document/selection.ts';
@@ -7,7 +7,6 @@ import type { Canvas, Pen } from '../document/surfaces.ts';
 import { roundedFrame } from '../focusExtend/frame.ts';
 import { boundsOfSelection, invertSelection, resizeSelection, wholeFrame } from '../selection/selections.ts';
 import { colorFor, fillArea, type PaintTarget, paintTarget, startPainting } from '../tools/paintTools.ts';
-import { contentBoxes } from './hitLayers.ts';
 import { type ImageEditor, unlessBusy } from './imageEditor.ts';
 import { resizeCanvas } from './layerEdits.ts';
 import { quarterTurns, type SurfaceChange, transformDocument } from './transformLayer.ts';
@@ -56,11 +55,7 @@ export function createDocumentCommands(editor: ImageEditor) {
   function paint(draw: (pen: Pen, area: Rect, target: PaintTarget) => void): void {
     applyTransform();
     const area = fillArea(editor);
-    const layer = selected() && editor.activeLayer();
-    // A large selection can contain the visible part of an AI result although its center is masked.
-    const isBeside = layer?.mask && !contentBoxes(layer, document.surfaces).some((box) => overlaps(box, area));
-    const at = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
-    const target = paintTarget(editor, { addsLayer: false, ...(isBeside && { at }) });
+    const target = paintTarget(editor, { addsLayer: false });
     const painting = startPainting(editor, target);
     if (!target || !painting) return;
     painting.draw(area, (pen) => draw(pen, area, target));

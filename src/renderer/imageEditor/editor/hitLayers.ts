@@ -32,7 +32,7 @@ export function hitLayers(editor: ImageEditor, point: Point): ImageLayer[] {
 }
 
 /** Returns true if the layer's own mask hides it at this point. */
-export function isMaskedOut({ document }: ImageEditor, { id, mask }: ImageLayer, point: Point): boolean {
+function isMaskedOut({ document }: ImageEditor, { id, mask }: ImageLayer, point: Point): boolean {
   if (!mask?.enabled) return false;
   const { x = 0, y = 0, width = 0, height = 0, fill } = mask;
   const canvas = document.surfaces.get(id)?.maskCanvas;

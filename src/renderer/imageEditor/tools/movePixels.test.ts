@@ -116,13 +116,3 @@ test('paints neither on a hidden layer nor in a hidden group', () => {
     expect(paintTarget(createImageEditor(document))).toBeNull();
   }
 });
-
-test('paints beside the edited area of an AI result on a new layer', () => {
-  const frame = { x: 0, y: 0, width: 100, height: 50 };
-  const { doc } = createNewImageDocument(frame, 'transparent');
-  const mask = { fill: 0, enabled: true } as const;
-  const result = { ...createRasterLayer('AI result', frame), mask, origin: { tool: 'imgEdit' } };
-  const editor = createImageEditor(createEditorDocument({ ...doc, layers: [result], activeLayerId: result.id }));
-  expect(paintTarget(editor, { addsLayer: false, at: { x: 5, y: 5 } })).toBeNull();
-  expect(paintTarget(editor, { at: { x: 5, y: 5 } })?.layerId).not.toBe(result.id);
-});

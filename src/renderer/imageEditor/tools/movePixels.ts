@@ -10,7 +10,7 @@ import { paintTarget } from './paintTools.ts';
 
 export function startMovingPixels(editor: ImageEditor, start: ToolPoint): Gesture | null {
   const { selection } = editor.document.state.getState();
-  const target = paintTarget(editor, { addsLayer: false, at: start });
+  const target = paintTarget(editor, { addsLayer: false });
   const lifted = selection && liftPixels(editor, selection);
   // Don't start a stroke for an empty layer. It would never end, and undo and saving would wait for it.
   if (!selection || !target || !lifted) return null;

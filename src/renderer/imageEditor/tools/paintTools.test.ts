@@ -1,29 +1,9 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
-import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
 import { PAINT_GESTURES } from './paintTools.ts';
-
-vi.mock('../document/compositing/composeDocument.ts', () => ({ composeDocument: vi.fn() }));
-
-test('clones the photo below an empty layer', () => {
-  const pen = new Proxy({}, { get: () => () => ({ addColorStop() {}, data: [] }) });
-  vi.stubGlobal('OffscreenCanvas', function createCanvas(width: number, height: number) {
-    return { width, height, getContext: () => pen };
-  });
-  const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
-  const layers = ['Photo', 'Retouch', 'Levels'].map((name) => createRasterLayer(name));
-  const [, retouch] = layers;
-  const editor = createImageEditor(createEditorDocument({ ...doc, layers, activeLayerId: retouch?.id ?? null }));
-  editor.ui.setState({ cloneSource: { x: 10, y: 10 } });
-  const point = { x: 40, y: 10, pressure: 1, shift: false, alt: false, mod: false };
-  void PAINT_GESTURES.clone(editor, point);
-  const composed = vi.mocked(composeDocument).mock.calls.map(([, , options]) => options?.layers);
-  expect(composed).toEqual([layers.slice(0, 2)]);
-  vi.unstubAllGlobals();
-});
 
 test('undoes a stroke together with the layer that it has created above a group', () => {
   const pen = new Proxy({}, { get: () => () => ({ addColorStop() {}, data: [] }) });

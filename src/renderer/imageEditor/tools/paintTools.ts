@@ -7,7 +7,6 @@ import { composeDocument } from '../document/compositing/composeDocument.ts';
 import { canPaintEverywhere, type Painting, type PaintingOptions } from '../document/painting.ts';
 import { selectionOutlinePath } from '../document/selection.ts';
 import { type Canvas, copyCanvas, createCanvas, type Pen, penOf, type SurfaceField } from '../document/surfaces.ts';
-import { isMaskedOut } from '../editor/hitLayers.ts';
 import type { ImageEditor } from '../editor/imageEditor.ts';
 import { addLayerAbove, parentOf, shiftLayer } from '../editor/layerEdits.ts';
 import { newRasterLayer } from '../editor/newLayers.ts';
@@ -25,17 +24,11 @@ export interface PaintTarget {
   addLayer?: PaintingOptions['addLayer'];
 }
 
-interface TargetOptions {
-  addsLayer?: boolean;
-  /** Where the user starts to paint. */
-  at?: Point;
-}
-
 /**
  * Returns the mask or the pixels of the active layer. If the active layer can't be painted on, such as a text, a group
  * or a layer far outside the document, the stroke creates a new layer.
  */
-export function paintTarget(editor: ImageEditor, { addsLayer = true, at }: TargetOptions = {}): PaintTarget | null {
+export function paintTarget(editor: ImageEditor, { addsLayer = true } = {}): PaintTarget | null {
   if (editor.isReadOnly) return null;
   const layer = editor.activeLayer();
   if (layer && editor.ui.getState().editsMask && layer.mask) return { layerId: layer.id, field: 'maskCanvas' };
@@ -43,12 +36,10 @@ export function paintTarget(editor: ImageEditor, { addsLayer = true, at }: Targe
     notifyEditor('imageEditor:notices.hiddenLayer');
     return null;
   }
-  // An AI result becomes active when it arrives. Outside of the edited area, its mask would hide all strokes.
-  const isUnseen = at !== undefined && layer?.type === 'raster' && layer.origin && isMaskedOut(editor, layer, at);
-  const isUsable = layer?.type === 'raster' && !isUnseen && (!addsLayer || canPaintEverywhere(layer, editor.doc()));
+  const isUsable = layer?.type === 'raster' && (!addsLayer || canPaintEverywhere(layer, editor.doc()));
   if (isUsable) return { layerId: layer.id, field: 'canvas' };
   if (!addsLayer) {
-    notifyEditor(isUnseen ? 'imageEditor:notices.maskedHere' : 'imageEditor:notices.noPixels');
+    notifyEditor('imageEditor:notices.noPixels');
     return null;
   }
   const { activeLayerId } = editor.doc();
@@ -85,7 +76,7 @@ function brushWith(tool: 'brush' | 'eraser' | 'clone'): StartGesture {
       notifyEditor('imageEditor:notices.cloneSource');
       return null;
     }
-    const target = paintTarget(editor, { addsLayer: tool !== 'eraser', at: point });
+    const target = paintTarget(editor, { addsLayer: tool === 'brush' });
     const copyFrom = tool === 'clone' && cloneSource && target ? copyOf(editor, target, cloneSource, point) : undefined;
     // A new mask has no pixels to copy. Without them, the stroke would have the foreground color.
     if (copyFrom === null) return null;
@@ -137,37 +128,14 @@ function strokeGesture(
   };
 }
 
-/** Copies the pixels from before the stroke, so that the clone stamp doesn't copy its own dabs. */
+/** Copies the layer from before the stroke, so that the clone stamp doesn't copy its own dabs. */
 function copyOf(editor: ImageEditor, target: PaintTarget, source: Point, start: Point) {
-  const copied = pixelsToClone(editor, target, source);
-  if (!copied) return null;
-  const { canvas, box } = copied;
-  const [x, y] = [box.x + start.x - source.x, box.y + start.y - source.y];
-  return (pen: Pen) => pen.drawImage(canvas, x, y, box.width, box.height);
-}
-
-/**
- * Where the layer is transparent, the visible picture is copied. Users retouch photos on a new layer, so that the photo
- * stays unchanged.
- */
-function pixelsToClone(editor: ImageEditor, target: PaintTarget, source: Point): { canvas: Canvas; box: Rect } | null {
   const surface = surfaceOf(editor, target);
-  const isMask = target.field === 'maskCanvas';
-  const doc = target.addLayer?.(editor.doc()) ?? editor.doc();
-  const layer = findLayer(doc.layers, target.layerId);
-  const isSeen = surface && hasPixelAt(surface, source) && !(layer && isMaskedOut(editor, layer, source));
-  if (surface && (isMask || isSeen)) return { ...surface, canvas: copyCanvas(surface.canvas) };
-  if (isMask) return null;
-  // Adjustments above the layer will also apply to the copied pixels.
-  const top = doc.layers.findIndex((layer) => findLayer([layer], target.layerId));
-  const canvas = composeDocument(doc, editor.document.surfaces, { layers: doc.layers.slice(0, top + 1) });
-  return { canvas, box: { x: 0, y: 0, width: doc.width, height: doc.height } };
-}
-
-function hasPixelAt({ canvas, box }: { canvas: Canvas; box: Rect }, { x, y }: Point): boolean {
-  const left = Math.floor(((x - box.x) * canvas.width) / box.width);
-  const top = Math.floor(((y - box.y) * canvas.height) / box.height);
-  return (penOf(canvas).getImageData(left, top, 1, 1).data[3] ?? 0) > 0;
+  if (!surface) return null;
+  const { canvas, box } = surface;
+  const before = copyCanvas(canvas);
+  const [x, y] = [box.x + start.x - source.x, box.y + start.y - source.y];
+  return (pen: Pen) => pen.drawImage(before, x, y, box.width, box.height);
 }
 
 /** Returns the pixels of a layer or a mask, and their position. A mask may have a lower resolution than its box. */
@@ -195,7 +163,7 @@ const startFill: StartGesture = (editor, point) => ({
 });
 
 async function fillAt(editor: ImageEditor, point: Point): Promise<void> {
-  const target = paintTarget(editor, { at: point });
+  const target = paintTarget(editor);
   if (!target) return;
   const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
   const found = await editor.work(async () => {
@@ -254,7 +222,7 @@ const startGradient: StartGesture = (editor, point) => {
     end(last, hasMoved) {
       editor.ui.setState({ draft: null });
       // A mere click must not create a layer.
-      const target = hasMoved ? paintTarget(editor, { at: point }) : null;
+      const target = hasMoved ? paintTarget(editor) : null;
       const painting = startPainting(editor, target);
       if (!target || !painting) return;
       const to = endOf(last);

@@ -403,7 +403,6 @@ const imageEditor: English<typeof korean> = {
     originalChanged:
       'The original was changed before its layers could be copied. You have the image as it was when you copied it.',
     hiddenLayer: 'You can’t paint on a hidden layer. Show it first.',
-    maskedHere: 'This part of the layer is hidden. Select the layer that you want to change.',
     noPixels: 'Select a layer that has pixels.',
     cloneSource: 'Alt+click first to choose where to copy from.',
     noModel: 'Couldn’t load the object selection model. Try the lasso or the magic wand.',
