@@ -1,7 +1,6 @@
 /**
  * Keeps the image caches within their disk limits. It runs shortly after a cache was used, and removes whole entries,
- * the least recently used first. An entry that was used within the last ten minutes is never removed, and neither are
- * mask drafts: they are the only copy of the selections that the user has drawn.
+ * the least recently used first. An entry that was used within the last ten minutes is never removed.
  */
 import { codeOf, messageOf } from '../../../../shared/errors/codedError.ts';
 import { PATHS } from '../../../utils/appPaths.ts';
@@ -43,7 +42,6 @@ export type BudgetEnforcementResult =
       deletionErrors: readonly { code: string; entryDir: string; error: string }[];
       /** True if the caches are still too large, for example because all entries are in use. */
       needsRetry: boolean;
-      /** These sizes don't include types without a limit. */
       remainingBytes: number;
       remainingByType: Readonly<Record<CacheType, number>>;
       scannedEntries: number;

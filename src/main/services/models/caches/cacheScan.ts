@@ -14,7 +14,7 @@ export type CacheType = (typeof CACHE_TYPES)[keyof typeof CACHE_TYPES];
 const MIB = 1024 * 1024;
 const ENTRY_NAME = /^[A-Za-z0-9_-]{1,96}-[a-f0-9]{16}$/;
 
-/** Entries of a type with an infinite limit are neither measured nor removed. `levels` are the names of the folders down to an entry, including the entry itself. */
+/** `levels` are the names of the folders down to an entry, including the entry itself. */
 export const TYPE_CONFIGS: Readonly<
   Record<CacheType, { rootName: string; limitBytes: number; levels: readonly RegExp[] }>
 > = {
@@ -22,8 +22,7 @@ export const TYPE_CONFIGS: Readonly<
   'moge2-geometry': { rootName: 'moge2-geometry', limitBytes: 768 * MIB, levels: [ENTRY_NAME] },
   'mask-draft': {
     rootName: 'mask-drafts',
-    // These are the only copy of the selections that the user has drawn.
-    limitBytes: Number.POSITIVE_INFINITY,
+    limitBytes: 256 * MIB,
     levels: [/^v1$/, /^account-[a-f0-9]{24}$/, ENTRY_NAME],
   },
 };
@@ -114,9 +113,7 @@ export async function scanCacheEntries(
   }
 
   for (const cacheType of Object.values(CACHE_TYPES)) {
-    const { rootName, levels, limitBytes } = TYPE_CONFIGS[cacheType];
-    // These are never removed, so with enough of them, the scan would always stop at its own limit.
-    if (!Number.isFinite(limitBytes)) continue;
+    const { rootName, levels } = TYPE_CONFIGS[cacheType];
     const typeRoot = files.join(cacheRoot, rootName);
     let folders = [typeRoot];
     try {

@@ -119,14 +119,13 @@ describe('disk limits', () => {
     expect(await budget.enforceBudget()).toMatchObject({ deleted: [], needsRetry: true });
   });
 
-  it('never removes selections, and removes no other entries because of them', async () => {
-    await fill('auto-analysis', { a: { size: 4, age: 20 } });
+  it('removes selections only beyond their own limit', async () => {
+    await fill('auto-analysis', { a: { size: 4, age: 95 } });
     const drafts = 'mask-drafts/v1/account-0123456789abcdef01234567';
-    await fill(drafts, { first: { size: 20, age: 90 }, second: { size: 20, age: 90 } });
-    const bounds = { maxEntries: 1, maxFiles: 100, maxDepth: 8 };
-    const result = await budgetOf({ globalLimitBytes: 8 * KIB, bounds }).enforceBudget();
-    expect(result).toMatchObject({ deleted: [], needsRetry: false, remainingBytes: 4 * KIB });
-    expect(await readdir(join(root, drafts))).toHaveLength(2);
+    await fill(drafts, { first: { size: 4, age: 90 }, second: { size: 4, age: 60 } });
+    const result = await budgetOf({ typeLimits: { 'mask-draft': 6 * KIB } }).enforceBudget();
+    expect(result).toMatchObject({ deleted: [{ cacheType: 'mask-draft' }], remainingBytes: 8 * KIB });
+    expect(await readdir(join(root, drafts))).toEqual(['second-0123456789abcdef']);
   });
 
   it('leaves entries with links alone, and everything if there are too many entries', async () => {
@@ -215,9 +214,10 @@ describe('selections', () => {
     const saved = await saveMaskDraft(draft, options);
     if (saved.skipped) throw new Error('not saved');
     const alpha = join(saved.cacheDir, 'alpha.bin');
-    for (const name of ['draft.json', 'alpha.bin']) {
-      await writeFile(join(saved.cacheDir, name), await readFile(join(saved.generationDir, name)));
-    }
+    const stored = JSON.parse(await readFile(join(saved.generationDir, 'draft.json'), 'utf8'));
+    const document = { ...stored, alpha: { ...stored.alpha, isPacked: undefined } };
+    await writeFile(join(saved.cacheDir, 'draft.json'), JSON.stringify(document));
+    await writeFile(alpha, draft.alphaBytes);
     await rm(join(saved.cacheDir, 'generations'), { recursive: true });
     expect(await loadMaskDraft(draft, options)).toMatchObject({ cacheHit: true });
     await writeFile(alpha, Uint8Array.of(1, 2, 3, 4));

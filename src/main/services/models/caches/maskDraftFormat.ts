@@ -1,4 +1,6 @@
 /** The format of a stored mask draft: a document ("draft.json") and the selection itself ("alpha.bin"). */
+import { promisify } from 'node:util';
+import { gunzip, gzip } from 'node:zlib';
 
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../../shared/records/looseValues.ts';
@@ -29,7 +31,8 @@ const MESSAGES = {
 } as const;
 
 export interface BuiltMaskDraft {
-  alphaBuffer: Uint8Array;
+  /** Compressed: a selection consists of large areas, and hundreds of them are kept. */
+  packedAlpha: Uint8Array;
   draftBuffer: Buffer;
   savedAt: string;
   width: number;
@@ -60,6 +63,7 @@ export async function buildMaskDraftDocument(payload: LooseRecord, assetKey: str
       byteLength: alphaBuffer.length,
       file: ALPHA_FILE_NAME,
       height,
+      isPacked: true,
       sha256: await sha256Of(alphaBuffer),
       width,
     },
@@ -71,7 +75,7 @@ export async function buildMaskDraftDocument(payload: LooseRecord, assetKey: str
   };
   const draftBuffer = Buffer.from(JSON.stringify(draft));
   if (draftBuffer.length > MAX_DRAFT_JSON_BYTES) throw failure('document_too_large');
-  return { alphaBuffer, draftBuffer, savedAt, width, height };
+  return { packedAlpha: await promisify(gzip)(alphaBuffer), draftBuffer, savedAt, width, height };
 }
 
 export function readMaskDraftDocument(bytes: Uint8Array | null | undefined): unknown {
@@ -101,12 +105,16 @@ export function validateMaskDraftMetadata(document: unknown, assetKey: string): 
 export async function materializeMaskDraft(
   assetKey: string,
   draftBuffer: Uint8Array | undefined,
-  alphaBuffer: Uint8Array | undefined,
+  storedAlpha: Uint8Array | undefined,
 ): Promise<MaskDraftHit | MissReason> {
   const check = validateMaskDraftMetadata(readMaskDraftDocument(draftBuffer), assetKey);
   if (!check.valid) return check.reason;
-  if (!alphaBuffer) return 'missing_alpha_file';
-  const isWhole = alphaBuffer.length === check.expectedLength && (await sha256Of(alphaBuffer)) === check.sha256;
+  if (!storedAlpha) return 'missing_alpha_file';
+  // Earlier releases didn't compress it.
+  const alphaBuffer = recordOf(check.draft.alpha).isPacked
+    ? await promisify(gunzip)(storedAlpha, { maxOutputLength: check.expectedLength }).catch(() => null)
+    : storedAlpha;
+  const isWhole = alphaBuffer?.length === check.expectedLength && (await sha256Of(alphaBuffer)) === check.sha256;
   if (!isWhole) return 'invalid_alpha_file';
   const { savedAt, preprocessMeta, prompt, perspective, surfaceType, stats } = check.draft;
   const stored = {
