@@ -297,6 +297,7 @@ test('imports a Word file with its article numbers, lists what is missing, and t
   await cloud.fault({ path: '/rest/v1', effect: 'refuse' });
   await page.getByLabel('페이지 제목').fill('도급 계약서');
   await button(page, '도급 계약서 메뉴').waitFor(PATIENCE);
+  await cloud.clearFaults();
 });
 
 const text = (words: string, styles = {}) => ({ type: 'text', text: words, styles });
