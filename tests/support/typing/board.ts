@@ -4,23 +4,14 @@ import type { BoardNode } from '../../../src/shared/board/model.ts';
 import { seededRandom } from '../seededRandom.ts';
 import { createDocument, createProject, openAddress, type TypingDesk } from './desk.ts';
 import { runTyping, type TypingEditor, type TypingOptions } from './run.ts';
-import { type Action, applyAction, emptySheets, type Habits, type Kind, type State } from './textObjects.ts';
+import { type Action, applyAction, emptySheets, type Kind, type State } from './textObjects.ts';
 import { chooseAction, contentOf, nearest, sortedTexts } from './textPlaces.ts';
 import { createTypist, type Stroke } from './typist.ts';
 
 /** The window positions of the objects, beside the settings of the tools. Texts must not reach the next one. */
 const COLUMNS = [356, 621, 886, 1148] as const;
 const ROWS = [230, 470, 710] as const;
-const HABITS: Habits = {
-  kinds: ['text', 'note', 'shape'],
-  places: COLUMNS.length * ROWS.length,
-  openingKeys: ['Enter', 'F2'],
-  doubleClickCreates: true,
-  clickOpensSelected: false,
-  keepsHistory: true,
-  undoesWords: true,
-  pastesInPlace: false,
-};
+const PLACES = COLUMNS.length * ROWS.length;
 /** For each kind, its tool, and the distance from the corner of a new object to the place that was clicked. */
 const KINDS = {
   textNode: { kind: 'text', tool: 't', x: 4, y: 15 },
@@ -114,8 +105,8 @@ export async function typeOnBoards(desk: TypingDesk, options: TypingOptions): Pr
       shown = 1;
       return emptySheets(boards.length);
     },
-    choose: (state, random) => chooseAction(state, random, HABITS),
-    apply: (state, action) => applyAction(state, action, HABITS),
+    choose: (state, random) => chooseAction(state, random, PLACES),
+    apply: applyAction,
     async perform(action, state) {
       if ('show' in action) return showBoard(action.show);
       if ('pasteAt' in action) {

@@ -1,4 +1,8 @@
-/** The model of a table on a board or in a page, and the keys that are pressed in it. */
+/**
+ * The model of a table on a board or in a page, and the keys that are pressed in it. On boards, a cell is selected before it
+ * is opened, as in a spreadsheet, and the first letter replaces its text. In a page (`isInText`), the cells are part of a
+ * longer text: the arrow keys lead from one to the next, and Escape does nothing.
+ */
 import { pickFrom } from '../seededRandom.ts';
 import { change, type History, startHistory, undoAndRedo } from './history.ts';
 import {
@@ -12,16 +16,6 @@ import {
 } from './textField.ts';
 
 export type Cells = readonly (readonly string[])[];
-
-export interface Habits {
-  /**
-   * A cell is selected before it is opened, as in a spreadsheet. The first letter replaces its text. In other tables, a cell is
-   * only selected after Enter in the last row.
-   */
-  selectsCells?: boolean;
-  /** The cells are part of a longer text. The arrow keys lead from one cell to the next, and Escape does nothing. */
-  isInText?: boolean;
-}
 
 interface OpenCell {
   row: number;
@@ -42,7 +36,7 @@ export interface TableState {
   table: History<Cells>;
   open: OpenCell | null;
   copied: string;
-  /** The cells that were open before rows or columns were added. Undo opens them again, on boards only if it has to. */
+  /** The cells that were open before rows or columns were added. Undo selects them again if it removes the selected cell. */
   addedFrom: ReadonlyMap<Cells, OpenCell>;
 }
 
@@ -83,7 +77,7 @@ export const startTable = (cells: Cells): TableState => ({
 
 export const cellsOf = (state: TableState): Cells => closeCell(state).table.now;
 
-export function chooseAction(state: TableState, random: () => number, habits: Habits): TableAction {
+export function chooseAction(state: TableState, random: () => number, isInText: boolean): TableAction {
   const below = (count = 1) => Math.floor(random() * count);
   const undo = 1 + below(3);
   const makers: readonly [() => TableAction, ...(() => TableAction)[]] = [
@@ -101,12 +95,12 @@ export function chooseAction(state: TableState, random: () => number, habits: Ha
   ] as const;
   for (;;) {
     const action = pickFrom<() => TableAction>(makers, random)();
-    if (applyAction(state, action, habits)) return action;
+    if (applyAction(state, action, isInText)) return action;
   }
 }
 
-export function applyAction(state: TableState, action: TableAction, habits: Habits): TableState | null {
-  const next = afterAction(state, action, habits);
+export function applyAction(state: TableState, action: TableAction, isInText: boolean): TableState | null {
+  const next = afterAction(state, action, isInText);
   const cells = next ? cellsOf(next) : [];
   const isShort = (text: string) =>
     text.split('\n').length <= MOST.lines && text.split('\n').every(({ length }) => length <= MOST.letters);
@@ -114,38 +108,29 @@ export function applyAction(state: TableState, action: TableAction, habits: Habi
   return fits && cells.flat().every(isShort) ? next : null;
 }
 
-function afterAction(state: TableState, action: TableAction, habits: Habits): TableState | null {
+function afterAction(state: TableState, action: TableAction, isInText: boolean): TableState | null {
   const { open } = state;
-  if ('click' in action && action.click !== 'beside') return click(state, action.click, habits);
+  if ('click' in action && action.click !== 'beside') return click(state, action.click, isInText);
   if (!open) return null;
   if ('click' in action) return closeCell(state);
-  if ('type' in action) return write(state, open, action.type, habits);
-  if ('press' in action) return press(state, open, action.press, habits);
-  if ('leaveAfter' in action) return startTable(cellsOf(write(state, open, action.leaveAfter, habits)));
-  if ('paste' in action) return pasteCells(state, open, action, habits);
+  if ('type' in action) return write(state, open, action.type, isInText);
+  if ('press' in action) return press(state, open, action.press, isInText);
+  if ('leaveAfter' in action) return startTable(cellsOf(write(state, open, action.leaveAfter, isInText)));
+  if ('paste' in action) return pasteCells(state, open, action, isInText);
   // How many letters are undone at once depends on their speed, so only the return to the last one can be predicted.
   if (open.hasTyped) return action.undo === action.redo ? startTable(cellsOf(state)) : null;
-  const canUndo = !habits.isInText && open.isSelected === (habits.selectsCells ?? false);
-  const table = canUndo ? undoAndRedo(state.table, action) : null;
-  const undone = table && undoAndRedo(state.table, { ...action, redo: 0 });
-  if (!undone) return null;
-  const steps = [...state.table.past, state.table.now].slice(-action.undo).map((cells) => state.addedFrom.get(cells));
-  const before = habits.selectsCells
-    ? cellAfterUndo(state, open, action.undo)
-    : steps.find((cell) => cell !== undefined);
-  // If undo removes the row, redo doesn't lead back to it.
-  const { row, column } = before ?? openCell({ ...state, table: undone }, open, habits).open ?? open;
-  const isContinued = !habits.selectsCells && before !== undefined && before === steps[0] && action.redo === 0;
-  const field = isContinued && { field: fieldAtEnd(table.now[row]?.[column] ?? '') };
+  const table = open.isSelected ? undoAndRedo(state.table, action) : null;
+  if (!table) return null;
+  const { row, column } = cellAfterUndo(state, open, action.undo);
   const redone = action.redo > 0 ? [...table.past, table.now].slice(-action.redo) : [];
-  const added = redone.filter((cells) => habits.selectsCells && state.addedFrom.has(cells));
+  const added = redone.filter((cells) => state.addedFrom.has(cells));
   const addedFrom = new Map([...state.addedFrom, ...added.map((cells) => [cells, { ...open, row, column }] as const)]);
   const isEntered = open.isEntered && row === open.row && column === open.column;
-  const changes = { isBlock: open.isBlock, isEntered, ...field };
-  return openCell({ ...state, table, addedFrom }, { row, column }, habits, changes);
+  const changes = { isBlock: open.isBlock, isEntered };
+  return openCell({ ...state, table, addedFrom }, { row, column }, isInText, changes);
 }
 
-/** On boards, undo only selects another cell if it removes the selected one. */
+/** Undo only selects another cell if it removes the selected one. */
 function cellAfterUndo({ table, addedFrom }: TableState, open: OpenCell, undo: number): OpenCell {
   const steps = [...table.past, table.now];
   let cell = open;
@@ -160,7 +145,7 @@ function cellAfterUndo({ table, addedFrom }: TableState, open: OpenCell, undo: n
 function openCell(
   state: TableState,
   { row, column }: { row: number; column: number },
-  { selectsCells: isSelected = false }: Habits,
+  isInText: boolean,
   changes: Partial<OpenCell> = {},
 ): TableState {
   const { now } = state.table;
@@ -168,7 +153,7 @@ function openCell(
   const field = fieldWith(now[place.row]?.[place.column] ?? '');
   const wasEmpty = field.text === '';
   const untouched = { isBlock: false, isTypedOver: false, wasEmpty, isEntered: false, hasTyped: false };
-  return { ...state, open: { ...place, ...untouched, field, isSelected, ...changes } };
+  return { ...state, open: { ...place, ...untouched, field, isSelected: !isInText, ...changes } };
 }
 
 const fieldAtEnd = (text: string): TextField => ({ text, anchor: text.length, caret: text.length });
@@ -182,25 +167,25 @@ function closeCell(state: TableState): TableState {
   return { ...state, open: null, table: open.hasTyped && next === table ? startHistory(table.now) : next };
 }
 
-function click(state: TableState, [row, column]: readonly [number, number], habits: Habits): TableState | null {
+function click(state: TableState, [row, column]: readonly [number, number], isInText: boolean): TableState | null {
   const { open, table } = state;
   const text = table.now[row]?.[column];
   if (text === undefined || (open?.row === row && open.column === column)) return null;
   // If the table isn't selected, a double click opens the cell.
-  const changes = habits.isInText ? { field: fieldAtEnd(text) } : open ? {} : { isSelected: false };
-  return openCell(closeCell(state), { row, column }, habits, changes);
+  const changes = isInText ? { field: fieldAtEnd(text) } : open ? {} : { isSelected: false };
+  return openCell(closeCell(state), { row, column }, isInText, changes);
 }
 
 const awaitsRow = ({ table }: TableState, { isEntered, row, field }: OpenCell): boolean =>
   isEntered && row === table.now.length - 1 && field.text !== '';
 
-function write(state: TableState, open: OpenCell, text: string, habits: Habits): TableState {
+function write(state: TableState, open: OpenCell, text: string, isInText: boolean): TableState {
   if (awaitsRow(state, open)) {
-    const added = addRow(state, open, open.column, habits);
-    return added.open ? write(added, added.open, text, habits) : added;
+    const added = addRow(state, open, open.column, isInText);
+    return added.open ? write(added, added.open, text, isInText) : added;
   }
   const field = insertText(open.field, text);
-  const isTypedOver = open.isTypedOver || (open.isSelected && habits.selectsCells === true);
+  const isTypedOver = open.isTypedOver || open.isSelected;
   const changes = { field, isTypedOver, isEntered: false, isSelected: false, isBlock: false, hasTyped: true };
   return { ...state, open: { ...open, ...changes } };
 }
@@ -209,13 +194,13 @@ function pasteCells(
   state: TableState,
   open: OpenCell,
   { paste, as }: { paste: Cells; as: string },
-  habits: Habits,
+  isInText: boolean,
 ): TableState | null {
   const { column } = open;
   const row = awaitsRow(state, open) ? state.table.now.length : open.row;
   const [first = []] = paste;
   // Without a tab, it is a text of several lines, and so is every plain text in a page.
-  if (as === 'text/plain' && (first.length === 1 || habits.isInText)) return null;
+  if (as === 'text/plain' && (first.length === 1 || isInText)) return null;
   const closed = closeCell(state);
   const { now } = closed.table;
   const size = {
@@ -228,52 +213,47 @@ function pasteCells(
   const table = change(closed.table, next);
   const isLarger = size.rows > now.length || size.columns > (now[0]?.length ?? 0);
   const filled = { ...closed, table, ...(isLarger && { addedFrom: withOrigin(closed, table.now, open) }) };
-  if (habits.selectsCells)
-    return openCell(filled, { row, column }, habits, { isBlock: paste.length * first.length > 1 });
-  if (!habits.isInText) return open.isSelected ? { ...filled, open: null } : openCell(filled, { row, column }, habits);
-  return click(filled, [row + paste.length - 1, column + first.length - 1], habits);
+  if (!isInText) return openCell(filled, { row, column }, isInText, { isBlock: paste.length * first.length > 1 });
+  return click(filled, [row + paste.length - 1, column + first.length - 1], isInText);
 }
 
 const withOrigin = ({ addedFrom }: TableState, cells: Cells, open: OpenCell) => new Map([...addedFrom, [cells, open]]);
 
-function addRow(state: TableState, open: OpenCell, column: number, habits: Habits): TableState {
+function addRow(state: TableState, open: OpenCell, column: number, isInText: boolean): TableState {
   const closed = closeCell(state);
   const { now } = closed.table;
   const table = change(closed.table, [...now, Array.from({ length: now[0]?.length ?? 0 }, () => '')]);
   const addedFrom = withOrigin(closed, table.now, open);
-  return openCell({ ...closed, table, addedFrom }, { row: now.length, column }, habits);
+  return openCell({ ...closed, table, addedFrom }, { row: now.length, column }, isInText);
 }
 
-function press(state: TableState, open: OpenCell, key: string, habits: Habits): TableState | null {
+function press(state: TableState, open: OpenCell, key: string, isInText: boolean): TableState | null {
   const { row, column, field, isSelected } = open;
   const { length: rows, 0: { length: columns } = [] } = state.table.now;
   const go = (down: number, right: number, changes?: Partial<OpenCell>) =>
-    openCell(closeCell(state), { row: row + down, column: column + right }, habits, changes);
+    openCell(closeCell(state), { row: row + down, column: column + right }, isInText, changes);
   const put = (changes: Partial<OpenCell>) => ({ ...state, open: { ...open, ...changes } });
   const isLast = row === rows - 1;
   const needsRow = isLast && open.wasEmpty && field.text !== '';
   if (open.isBlock && !/Enter|Tab|Escape/.test(key)) return null;
-  // Other keys are for the whole table.
-  if (isSelected && !habits.selectsCells && !/Tab|Escape|Control\+v/.test(key)) return null;
   const arrow = ARROWS[key];
   if (arrow && (isSelected || open.isTypedOver)) {
     const [down, right] = arrow;
-    if (key === 'ArrowDown' && needsRow) return addRow(state, open, column, habits);
+    if (key === 'ArrowDown' && needsRow) return addRow(state, open, column, isInText);
     if (state.table.now[row + down]?.[column + right] !== undefined) return go(down, right);
     if (isSelected) return null;
   }
   if (isTextKey(key)) {
     // In a page, these keys lead out of the cell.
-    if (habits.isInText && key.startsWith('Control')) return null;
+    if (isInText && key.startsWith('Control')) return null;
     if (isSelected)
-      return /Delete|Backspace/.test(key) ? openCell(closeCell(put({ field: fieldWith('') })), open, habits) : null;
+      return /Delete|Backspace/.test(key) ? openCell(closeCell(put({ field: fieldWith('') })), open, isInText) : null;
     const next = pressTextKey(field, key);
-    const isStuck =
-      habits.isInText && key.includes('Arrow') && next.caret === field.caret && next.anchor === field.anchor;
+    const isStuck = isInText && key.includes('Arrow') && next.caret === field.caret && next.anchor === field.anchor;
     if (!isStuck) return put({ field: next, hasTyped: open.hasTyped || next.text !== field.text });
     const place = row * columns + column + (key === 'ArrowLeft' ? -1 : 1);
     if (!/^Arrow/.test(key) || place < 0 || place >= rows * columns) return null;
-    const moved = click(state, [Math.floor(place / columns), place % columns], habits);
+    const moved = click(state, [Math.floor(place / columns), place % columns], isInText);
     return key === 'ArrowLeft' || !moved?.open
       ? moved
       : { ...moved, open: { ...moved.open, field: pressTextKey(moved.open.field, 'Home') } };
@@ -281,23 +261,23 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
   switch (key) {
     case 'Tab':
       if (column < columns - 1) return go(0, 1);
-      if (isLast && habits.isInText) return null;
-      return isLast ? addRow(state, open, 0, habits) : go(1, -column);
+      if (isLast && isInText) return null;
+      return isLast ? addRow(state, open, 0, isInText) : go(1, -column);
     case 'Shift+Tab':
       if (column > 0) return go(0, -1);
       return row > 0 ? go(-1, columns - 1) : null;
     case 'Enter':
       if (isSelected) return put({ isSelected: false, isBlock: false, isEntered: false });
-      if (!isLast) return habits.isInText ? click(state, [row + 1, column], habits) : go(1, 0);
-      if (habits.isInText) return null;
-      return needsRow ? addRow(state, open, column, habits) : go(0, 0, { isEntered: true, isSelected: true });
+      if (!isLast) return isInText ? click(state, [row + 1, column], isInText) : go(1, 0);
+      if (isInText) return null;
+      return needsRow ? addRow(state, open, column, isInText) : go(0, 0, { isEntered: true, isSelected: true });
     case 'Shift+Enter':
-      return habits.isInText || isSelected || row === 0 ? null : go(-1, 0);
+      return isInText || isSelected || row === 0 ? null : go(-1, 0);
     case 'Alt+Enter':
-      return habits.isInText || isSelected ? null : put({ field: insertText(field, '\n'), hasTyped: true });
+      return isInText || isSelected ? null : put({ field: insertText(field, '\n'), hasTyped: true });
     case 'Escape':
-      if (habits.isInText) return state;
-      return habits.selectsCells && !isSelected ? go(0, 0) : closeCell(state);
+      if (isInText) return state;
+      return isSelected ? closeCell(state) : go(0, 0);
     case 'F2':
       return isSelected ? put({ isSelected: false, isEntered: false }) : null;
     case 'Control+c': {
@@ -306,8 +286,8 @@ function press(state: TableState, open: OpenCell, key: string, habits: Habits): 
     }
     case 'Control+v':
       if (!state.copied) return null;
-      if (!isSelected) return write(state, open, state.copied, habits);
-      return pasteCells(state, open, { paste: [[state.copied]], as: 'text/html' }, habits);
+      if (!isSelected) return write(state, open, state.copied, isInText);
+      return pasteCells(state, open, { paste: [[state.copied]], as: 'text/html' }, isInText);
   }
   return null;
 }

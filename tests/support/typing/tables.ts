@@ -8,7 +8,6 @@ import {
   type Cells,
   cellsOf,
   chooseAction,
-  type Habits,
   startTable,
   type TableAction,
   type TableState,
@@ -17,15 +16,14 @@ import { createTypist, type Stroke } from './typist.ts';
 
 type TypeIn = (desk: TypingDesk, options: TypingOptions) => Promise<string[]>;
 
-export const typeInBoardTables: TypeIn = (desk, options) =>
-  run(desk, options, boardTable(desk), { selectsCells: true });
-export const typeInPageTables: TypeIn = (desk, options) => run(desk, options, pageTable(desk), { isInText: true });
+export const typeInBoardTables: TypeIn = (desk, options) => run(desk, options, boardTable(desk), false);
+export const typeInPageTables: TypeIn = (desk, options) => run(desk, options, pageTable(desk), true);
 
 async function run(
   { page }: TypingDesk,
   options: TypingOptions,
   place: TableDocument,
-  habits: Habits,
+  isInText: boolean,
 ): Promise<string[]> {
   const typist = await createTypist(page, seededRandom(`${options.seed}/pauses`));
 
@@ -39,14 +37,14 @@ async function run(
     if (action.click === 'beside') return [{ at: await place.beside() }];
     const at = await place.pointOf(...action.click);
     // The first click ends the selection of the table, or the second one would already open the cell.
-    return open || habits.isInText ? [{ at }] : [{ at: await place.beside() }, { at, count: 2 }];
+    return open || isInText ? [{ at }] : [{ at: await place.beside() }, { at, count: 2 }];
   }
 
   return runTyping<TableState, TableAction>(
     {
       open: async () => startTable(await place.create()),
-      choose: (state, random) => chooseAction(state, random, habits),
-      apply: (state, action) => applyAction(state, action, habits),
+      choose: (state, random) => chooseAction(state, random, isInText),
+      apply: (state, action) => applyAction(state, action, isInText),
       async perform(action, state) {
         if ('paste' in action) {
           await typist.send(['Control']);

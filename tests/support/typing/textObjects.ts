@@ -1,4 +1,4 @@
-/** The model of texts and notes that are placed on a board or on the pages of slides. */
+/** The model of the texts, notes and shapes on boards. */
 import { fieldWith, insertText, isTextKey, pressTextKey, selectedText, type TextField } from './textField.ts';
 
 export type Kind = 'text' | 'note' | 'shape';
@@ -18,7 +18,6 @@ interface OpenText {
   hasMovedCaret: boolean;
 }
 
-/** A board, or a page of slides. */
 export interface Sheet {
   objects: readonly TextObject[];
   selected: readonly symbol[];
@@ -46,24 +45,8 @@ export type Action =
   | { pasteAt: number }
   | { show: number };
 
-/** What differs between boards and slides. */
-export interface Habits {
-  kinds: readonly [Kind, ...Kind[]];
-  places: number;
-  /** The keys that open the selected text. */
-  openingKeys: readonly string[];
-  /** A double click on an empty place creates a text. */
-  doubleClickCreates: boolean;
-  /** A click on the selected text sets the caret there, which can't be predicted. */
-  clickOpensSelected: boolean;
-  /** Otherwise, leaving a page clears its undo steps. */
-  keepsHistory: boolean;
-  /** Undo in an open text reverts all words since the caret was moved. On slides, it can leave their first letter. */
-  undoesWords: boolean;
-  /** Copies are pasted where they were copied, and not under the pointer. */
-  pastesInPlace: boolean;
-}
-
+/** The keys that open the selected text. */
+const OPENING_KEYS: readonly string[] = ['Enter', 'F2'];
 const EMPTY: Sheet = { objects: [], selected: [], open: null, waiting: null, past: [], future: [] };
 const HANGUL = /[가-힣]/;
 /** Longer texts would be wrapped, and then Home and End depend on the font. */
@@ -75,30 +58,29 @@ export const emptySheets = (count: number): State => ({
   copied: null,
 });
 
-export function applyAction(state: State, action: Action, habits: Habits): State | null {
+export function applyAction(state: State, action: Action): State | null {
   const sheet = state.sheets[state.shown] ?? EMPTY;
   const put = (next: Sheet | null, changes: Partial<State> = {}): State | null =>
     next && { ...state, sheets: state.sheets.with(state.shown, next), ...changes };
   if ('show' in action) {
     if (action.show === state.shown || !state.sheets[action.show]) return null;
     const { objects, past, future } = closed(sheet);
-    const history = habits.keepsHistory ? { past, future } : {};
-    return put({ ...EMPTY, objects, ...history }, { shown: action.show });
+    return put({ ...EMPTY, objects, past, future }, { shown: action.show });
   }
   if ('press' in action && ['Control+c', 'Control+x'].includes(action.press)) {
     const copied = copyFrom(sheet);
     if (!copied) return null;
-    return put(action.press === 'Control+c' ? sheet : press(sheet, 'Delete', habits), { copied });
+    return put(action.press === 'Control+c' ? sheet : press(sheet, 'Delete'), { copied });
   }
-  if ('pasteAt' in action) return put(paste(sheet, state.copied, action.pasteAt, habits));
-  return put(changed(sheet, action, habits));
+  if ('pasteAt' in action) return put(paste(sheet, state.copied, action.pasteAt));
+  return put(changed(sheet, action));
 }
 
-function changed(sheet: Sheet, action: Action, habits: Habits): Sheet | null {
+function changed(sheet: Sheet, action: Action): Sheet | null {
   if ('create' in action) return create(sheet, action.create, action.at);
-  if ('click' in action) return click(sheet, action.click, action.isDouble === true, habits);
+  if ('click' in action) return click(sheet, action.click, action.isDouble === true);
   if ('type' in action) return type(sheet, action.type);
-  if ('press' in action) return press(sheet, action.press, habits);
+  if ('press' in action) return press(sheet, action.press);
   return 'duplicateTo' in action ? duplicate(sheet, action.duplicateTo) : null;
 }
 
@@ -112,14 +94,13 @@ function create(sheet: Sheet, kind: Kind, place: number): Sheet | null {
   return kind === 'note' ? openText(added, object) : { ...added, selected: [object.id], waiting: object.id };
 }
 
-function click(sheet: Sheet, place: number, isDouble: boolean, habits: Habits): Sheet | null {
+function click(sheet: Sheet, place: number, isDouble: boolean): Sheet | null {
   if (sheet.open?.object.place === place) return null;
   const before = closed(sheet);
   const [object, ...others] = objectsAt(before, place);
   if (others.length > 0) return null;
-  if (!object) return isDouble && habits.doubleClickCreates ? create(sheet, 'text', place) : select(before, []);
-  const isSelected = before.selected.length === 1 && before.selected[0] === object.id;
-  if (!isDouble) return isSelected && habits.clickOpensSelected ? null : select(before, [object.id]);
+  if (!object) return isDouble ? create(sheet, 'text', place) : select(before, []);
+  if (!isDouble) return select(before, [object.id]);
   // It selects the clicked word. In a note, its place depends on the font.
   const [word] = /^[^\s]{3,}/.exec(object.text) ?? [];
   if (object.text && !(word && object.kind === 'text')) return null;
@@ -143,8 +124,8 @@ function type(sheet: Sheet, text: string): Sheet | null {
   return { ...sheet, future: [], open: next };
 }
 
-function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
-  if (sheet.open) return pressInText(sheet, sheet.open, key, habits);
+function press(sheet: Sheet, key: string): Sheet | null {
+  if (sheet.open) return pressInText(sheet, sheet.open, key);
   const { objects, selected, past, future } = sheet;
   const [only, ...others] = objects.filter(({ id }) => selected.includes(id));
   if (key === 'Control+z' || key === 'Control+Shift+z') {
@@ -166,7 +147,7 @@ function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
   if (key === 'Escape') return select(sheet, []);
   if (key === 'ArrowRight') {
     if (others.length > 0) return null;
-    return commit(sheet, [...objects], habits.keepsHistory ? only.id : null);
+    return commit(sheet, [...objects], only.id);
   }
   if (key === 'Delete' || key === 'Backspace')
     return select(
@@ -176,17 +157,17 @@ function press(sheet: Sheet, key: string, habits: Habits): Sheet | null {
       ),
       [],
     );
-  return habits.openingKeys.includes(key) && others.length === 0 ? openText(sheet, only) : null;
+  return OPENING_KEYS.includes(key) && others.length === 0 ? openText(sheet, only) : null;
 }
 
-function pressInText(sheet: Sheet, open: OpenText, key: string, { undoesWords }: Habits): Sheet | null {
+function pressInText(sheet: Sheet, open: OpenText, key: string): Sheet | null {
   const { field, undone, object } = open;
   const write = (next: TextField, hasMovedCaret = false) => ({
     ...sheet,
     open: { ...open, field: next, undone: null, hasMovedCaret },
   });
   if (key === 'Escape') return select(closed(sheet), [object.id]);
-  if (key === 'Control+z') return undoesWords && undone ? write(undone) : null;
+  if (key === 'Control+z') return undone ? write(undone) : null;
   if (key === 'Enter' || key === 'Shift+Enter') return write(insertText(field, '\n'));
   const isLongLine = field.text.split('\n').some((line) => line.length > MAX_LINE);
   if (!isTextKey(key) || (isLongLine && ['Home', 'End'].includes(key))) return null;
@@ -200,14 +181,14 @@ function copyFrom({ open, objects, selected }: Sheet): State['copied'] {
   return object && others.length === 0 ? { object, text: object.text } : null;
 }
 
-function paste(sheet: Sheet, copied: State['copied'], at: number, { pastesInPlace }: Habits): Sheet | null {
+function paste(sheet: Sheet, copied: State['copied'], at: number): Sheet | null {
   if (!copied) return null;
   const { object = null, text } = copied;
   if (sheet.open) {
     const open = { ...sheet.open, field: insertText(sheet.open.field, text), undone: null, hasMovedCaret: false };
     return object ? null : { ...sheet, open };
   }
-  if (objectsAt(sheet, at).length > 0 || (pastesInPlace && object?.place !== at)) return null;
+  if (objectsAt(sheet, at).length > 0) return null;
   const added: TextObject = { ...(object ?? { kind: 'text', text }), id: Symbol('paste'), place: at };
   return select(commit(sheet, [...sheet.objects, added]), [added.id]);
 }

@@ -1,9 +1,10 @@
-/** Chooses what to do with the texts on boards and slides, and compares their texts and places. */
+/** Chooses what to do with the texts on boards, and compares their texts and places. */
 import { pickFrom } from '../seededRandom.ts';
 import { TEXT_KEYS } from './textField.ts';
-import { type Action, applyAction, closed, type Habits, type State, type TextObject } from './textObjects.ts';
+import { type Action, applyAction, closed, type State, type TextObject } from './textObjects.ts';
 
 const WORDS = ['Oak', 'sofa 12', '마루', '벽지 교체', '3', ' red'] as const;
+const KINDS = ['text', 'note', 'shape'] as const;
 const OBJECT_KEYS = [
   'Escape',
   'Enter',
@@ -18,10 +19,11 @@ const OBJECT_KEYS = [
   'Control+Shift+z',
 ] as const;
 
-export function chooseAction(state: State, random: () => number, habits: Habits): Action {
-  const place = () => Math.floor(random() * habits.places);
+/** `places` is the number of places on a board where objects can be. */
+export function chooseAction(state: State, random: () => number, places: number): Action {
+  const place = () => Math.floor(random() * places);
   const makers = [
-    () => ({ create: pickFrom(habits.kinds, random), at: place() }),
+    () => ({ create: pickFrom(KINDS, random), at: place() }),
     () => ({ click: place() }),
     () => ({ click: place(), isDouble: true }) as const,
     () => ({ type: pickFrom(WORDS, random) }),
@@ -34,7 +36,7 @@ export function chooseAction(state: State, random: () => number, habits: Habits)
   ] as const;
   for (;;) {
     const action = pickFrom<() => Action>(makers, random)();
-    if (applyAction(state, action, habits)) return action;
+    if (applyAction(state, action)) return action;
   }
 }
 
