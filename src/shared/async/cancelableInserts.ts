@@ -21,8 +21,10 @@ export function createCancelableInserts(latestChange: () => unknown) {
       const { signal } = entry.canceling;
       const apply = (change: () => void) => {
         if (signal.aborted) return;
+        const before = latestChange();
         change();
-        entry.before = latestChange();
+        // This was no edit by the user, so undo can still cancel the other inserts.
+        for (const other of pending) if (other === entry || other.before === before) other.before = latestChange();
       };
       pending.add(entry);
       try {
