@@ -2,8 +2,7 @@
 
 import { isDocumentForBoard } from '../../../shared/board/assets/boardDocuments.ts';
 import { bindToBoard } from '../../../shared/board/content/boardBinding.ts';
-import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { overlaps, type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
+import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type {
   BoardContent,
   BoardEdge,
@@ -16,14 +15,12 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
-import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { isPlaceholder, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
 import { documentOf } from '../files/documentNode.ts';
 import { assignToFrames } from '../gestures/frameMembers.ts';
-import { takenAreas } from '../gestures/freePlace.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 import { type BoardClip, clipSelection, movedClip } from './boardClip.ts';
@@ -50,9 +47,7 @@ export function duplicateSelection(canvas: BoardCanvasCore): void {
   notifyUnfinished(canvas);
   const clip = clipSelection(canvas);
   if (!clip) return;
-  // On a phone, a copy that covers the original is hard to tell apart and to grab.
-  const travel = isPhoneLayout() ? travelToFreePlace(canvas, clip) : travelPastCopies(canvas, clip);
-  if (insertClip(canvas, movedClip(clip, travel))) notifySameDocument(canvas, clip);
+  if (insertClip(canvas, movedClip(clip, travelPastCopies(canvas, clip)))) notifySameDocument(canvas, clip);
 }
 
 /**
@@ -87,24 +82,6 @@ function travelPastCopies(canvas: BoardCanvasCore, clip: BoardClip): Point {
     offset += COPY_OFFSET;
   }
   return { x: offset, y: offset };
-}
-
-/** Tries the places to the right, below, to the left and above. */
-function travelToFreePlace(canvas: BoardCanvasCore, clip: BoardClip): Point {
-  const bounds = clipBounds(clip);
-  if (!bounds) return { x: COPY_OFFSET, y: COPY_OFFSET };
-  const taken = takenAreas(canvas);
-  const [stepX, stepY] = [bounds.width + COPY_OFFSET, bounds.height + COPY_OFFSET];
-  const right = { ...bounds, x: bounds.x + stepX };
-  const places = [
-    right,
-    { ...bounds, y: bounds.y + stepY },
-    { ...bounds, x: bounds.x - stepX },
-    { ...bounds, y: bounds.y - stepY },
-  ];
-  const isFree = (place: typeof right) => !taken.some((item) => overlaps(place, item));
-  const { x, y } = places.find(isFree) ?? nearestFreePlace(right, taken, COPY_OFFSET);
-  return { x: x - bounds.x, y: y - bounds.y };
 }
 
 /** Locked items are not copied, because they didn't follow the drag. */

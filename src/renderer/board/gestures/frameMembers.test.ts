@@ -153,22 +153,6 @@ test('a frame takes a stroke inside it along, although it also reaches into a co
   expect(marksOf(canvas).at(-1)).toEqual([1605, 300]);
 });
 
-test('places copies on a phone beside the original, where they cover nothing', () => {
-  vi.stubGlobal('matchMedia', () => ({ matches: true }));
-  const canvas = open();
-  const copies = Array.from({ length: 2 }, () => {
-    canvas.select({ nodes: ['outside'] });
-    duplicateSelection(canvas);
-    const [id = ''] = canvas.state.getState().selection.nodes;
-    return placeOf(canvas, id)?.slice(0, 2);
-  });
-  vi.unstubAllGlobals();
-  expect(copies).toEqual([
-    [324, 600],
-    [100, 724],
-  ]);
-});
-
 test('scales the strokes on frames with them, already while the user drags', () => {
   const canvas = open('left', 'right');
   const drafts: unknown[] = [];
