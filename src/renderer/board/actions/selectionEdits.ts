@@ -23,7 +23,6 @@ import { canvasNodeOf, isLocked, movableItems, selectedItems } from '../canvas/s
 import { countUnfinished } from '../files/boardDocuments.ts';
 import { connectNodes } from '../gestures/connectGesture.ts';
 import { arrangeEdits, assignToFrames } from '../gestures/frameMembers.ts';
-import { lineEndsPatch } from '../gestures/lineGesture.ts';
 import { moveEdits } from '../gestures/moveGesture.ts';
 import { smallestOf } from '../gestures/resizeGesture.ts';
 import { resizedRect } from '../gestures/resizeRect.ts';
@@ -32,8 +31,6 @@ import type { FrameData } from '../nodes/frame/frameOf.ts';
 import type { CommonData } from '../nodes/nodeData.ts';
 import { resizingOf } from '../nodes/nodeTraits.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
-import { lineEndsOf } from '../nodes/shape/shapeOf.ts';
-import type { LineEnds } from '../nodes/shape/shapes.ts';
 import { stickerOf } from '../nodes/sticker/stickerOf.ts';
 import type { BoardEdit, OpenBoard } from '../store/openBoard.ts';
 import { fitHeightsToText, growToContent } from '../text/fitHeightToText.ts';
@@ -176,8 +173,6 @@ export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
   const handle = { x: travel.x ? 1 : 0, y: travel.y ? 1 : 0 } as const;
   const items = movable(canvas);
   const patches = items.map((item) => {
-    const line = lineEndsOf(item.node, item);
-    if (line) return lineEndsPatch(item, lengthened(line, travel));
     const rules = { minSize: smallestOf(item), keepProportions: resizingOf(item.node).proportional === 'always' };
     const { width, height } = resizedRect(item, handle, travel, rules);
     return { id: item.id, set: { style: { width, height } } };
@@ -186,13 +181,6 @@ export function growSelection(canvas: BoardCanvasCore, travel: Point): void {
   arrange(canvas, patches, undo);
   growToContent(canvas, idsOf(patches), undo.merge);
   fitHeightsToText(canvas, idsOf(items.filter(({ node }) => resizingOf(node).followsContent)), undo.merge);
-}
-
-/** Moves the right or lower end of the line. */
-function lengthened({ from, to }: LineEnds, { x, y }: Point): LineEnds {
-  const isReversed = x ? to.x < from.x : to.y < from.y;
-  const moved = (end: Point) => ({ x: end.x + x, y: end.y + y });
-  return isReversed ? { from: moved(from), to } : { from, to: moved(to) };
 }
 
 /**

@@ -28,7 +28,6 @@ export function FlowLayer() {
   const mounted = useCanvasState((state) => state.mounted);
   const moving = useCanvasState((state) => state.draft?.moving);
   const rects = useCanvasState((state) => state.draft?.rects);
-  const line = useCanvasState((state) => state.draft?.line);
   const selection = useCanvasState((state) => state.selection);
   const isHand = useCanvasState((state) => state.tool === 'hand');
   const boardEdges = useBoardView(({ content }) => content.edges);
@@ -37,9 +36,9 @@ export function FlowLayer() {
       flowNodes({
         scene,
         mounted,
-        draft: { ...(moving && { moving }), ...(rects && { rects }), ...(line && { line }) },
+        draft: { ...(moving && { moving }), ...(rects && { rects }) },
       }),
-    [flowNodes, scene, mounted, moving, rects, line],
+    [flowNodes, scene, mounted, moving, rects],
   );
   const edges = useMemo(
     () => flowEdgesOf(boardEdges, { scene, mounted, selection }),

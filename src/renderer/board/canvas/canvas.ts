@@ -56,7 +56,7 @@ export interface Draft {
   area?: Rect;
   /** The stroke that is being drawn. */
   stroke?: FlowStroke;
-  /** The line or arrow that is being drawn, or whose end is being moved. Its position is in board coordinates. */
+  /** The line or arrow that is being drawn. Its position is in board coordinates. */
   line?: BoardNode;
   /** The edge that is being drawn between two nodes. */
   connection?: { source: string; target: string };

@@ -7,7 +7,7 @@ import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { BoardEdge, BoardNode } from '../../../shared/board/model.ts';
 import { frameUnder } from '../edges/boardEdges.ts';
 import type { CanvasState } from './canvas.ts';
-import { type Scene, type SceneItem, sizeOf } from './scene.ts';
+import type { Scene, SceneItem } from './scene.ts';
 
 export type FlowNode = Node<BoardNode, 'board'>;
 
@@ -24,13 +24,12 @@ export function createFlowNodes() {
       if (isFrame) layer += LAYERS_PER_FRAME;
       if (!mounted.has(item.id)) continue;
       const place = draftedRect(item, draft);
-      const node = draftedNode(item, draft);
       // A node that is dragged out of its frame would otherwise disappear below the next frame.
       const isLifted = draft?.moving?.ids.has(item.id) && !draft.moving.ids.has(item.node.parentId ?? '');
       const zIndex = isFrame ? layer - 1 : isLifted ? 0 : layer;
       const known = before.get(item.id);
-      const isSame = known?.data === node && known.zIndex === zIndex && isAt(known, place);
-      next.set(item.id, isSame ? known : flowNodeOf(node, place, zIndex));
+      const isSame = known?.data === item.node && known.zIndex === zIndex && isAt(known, place);
+      next.set(item.id, isSame ? known : flowNodeOf(item.node, place, zIndex));
     }
     before = next;
     return [...next.values()];
@@ -50,15 +49,9 @@ function layerOver({ frames }: Scene, frame: SceneItem | null): number {
 export function draftedRect(item: SceneItem, draft: CanvasState['draft']): Rect {
   const resized = draft?.rects?.get(item.id);
   if (resized) return resized;
-  if (draft?.line?.id === item.id) return { ...draft.line.position, ...sizeOf(draft.line) };
   if (!draft?.moving?.ids.has(item.id)) return item;
   const { x, y } = draft.moving;
   return { x: item.x + x, y: item.y + y, width: item.width, height: item.height };
-}
-
-/** Returns the node as it looks during an unfinished gesture. */
-export function draftedNode({ id, node }: SceneItem, draft: CanvasState['draft']): BoardNode {
-  return draft?.line?.id === id ? draft.line : node;
 }
 
 function isAt({ position, width, height }: FlowNode, place: Rect): boolean {

@@ -1,12 +1,9 @@
-/** Draws lines and arrows, and moves their ends. */
-import type { BoardNode, Point, RecordPatch } from '../../../shared/board/model.ts';
-import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
-import type { SceneItem } from '../canvas/scene.ts';
-import { movableItems } from '../canvas/selection.ts';
-import { lineEndsOf, type ShapeData } from '../nodes/shape/shapeOf.ts';
+/** Draws lines and arrows. */
+import type { BoardNode, Point } from '../../../shared/board/model.ts';
+import { SELECT_TOOL } from '../canvas/canvas.ts';
+import { lineEndsOf } from '../nodes/shape/shapeOf.ts';
 import { type LineEnds, lineBetween } from '../nodes/shape/shapes.ts';
-import { arrangeEdits } from './frameMembers.ts';
-import { type BeginGesture, CLICK_DISTANCE, type Gesture, type PointerKeys, shiftedBy } from './gesture.ts';
+import { type BeginGesture, CLICK_DISTANCE, type PointerKeys } from './gesture.ts';
 import { addNode, type CreateNode } from './placeGesture.ts';
 
 /** A line that is off by less than this becomes exactly horizontal or vertical, in window pixels. */
@@ -38,41 +35,6 @@ export const drawLineOr =
       cancel: placing.cancel,
     };
   };
-
-/** Moves one end of the selected line. The other end keeps its place. */
-export function beginLineEnd(canvas: BoardCanvasCore, start: Point, end: keyof LineEnds): Gesture | null {
-  const { scene, selection } = canvas.state.getState();
-  const [item] = movableItems(scene, selection);
-  const ends = item && lineEndsOf(item.node, item);
-  if (!ends || !canvas.isEditable()) return null;
-  const fixed = end === 'from' ? ends.to : ends.from;
-  let next: LineEnds | null = null;
-  return {
-    move(point, keys) {
-      const wanted = shiftedBy(ends[end], { x: point.x - start.x, y: point.y - start.y });
-      next = { ...ends, [end]: straightened(fixed, wanted, keys, canvas.viewport.get().zoom) };
-      canvas.setDraft({ line: withEnds(item.node, next) });
-    },
-    end() {
-      // Another user may have deleted the line during the drag.
-      const stored = canvas.storedScene().byId.get(item.id);
-      if (next && stored) canvas.edit(arrangeEdits(canvas, [lineEndsPatch(item, next, stored.node)]));
-      canvas.setDraft(null);
-    },
-    cancel: () => canvas.setDraft(null),
-  };
-}
-
-/** `stored` is the node as it is now, if it may have been moved since the ends were calculated from `item`. */
-export function lineEndsPatch(item: SceneItem, ends: LineEnds, stored = item.node): RecordPatch {
-  const { rect, direction: lineDirection } = lineBetween(ends);
-  const { x, y, width, height } = rect;
-  const position = shiftedBy(stored.position, { x: x - item.x, y: y - item.y });
-  return {
-    id: item.id,
-    set: { position, style: { width, height }, data: { lineDirection } satisfies Partial<ShapeData> },
-  };
-}
 
 function withEnds(node: BoardNode, ends: LineEnds): BoardNode {
   const { rect, direction: lineDirection } = lineBetween(ends);

@@ -9,14 +9,12 @@ import { draftedRect } from '../canvas/flowNodes.ts';
 import { movableItems, selectedItems } from '../canvas/selection.ts';
 import type { Viewport } from '../canvas/viewportControl.ts';
 import { edgeEnds } from '../edges/boardEdges.ts';
-import { beginLineEnd } from '../gestures/lineGesture.ts';
 import { beginResize } from '../gestures/resizeGesture.ts';
 import type { ResizeHandle } from '../gestures/resizeRect.ts';
 import { resizingOf } from '../nodes/nodeTraits.ts';
-import type { LineEnds } from '../nodes/shape/shapes.ts';
 import { NodeEdgeHandle } from './NodeEdgeHandle.tsx';
 import styles from './SelectionOverlay.module.css';
-import { drawnBounds, shownBounds, shownLineEnds } from './selectionShape.ts';
+import { drawnBounds, shownBounds } from './selectionShape.ts';
 
 export function SelectionOverlay() {
   const hasSelection = useCanvasState(({ selection }) => selection.nodes.size + selection.strokes.size > 0);
@@ -55,26 +53,19 @@ function SelectedOutlines() {
   const viewport = useViewport();
   const { scene, selection, draft } = useCanvasState((state) => state);
   const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
-  const shapes = useMemo(
+  const rects = useMemo(
     () => [
-      ...selectedItems(scene, selection).map((item) => shownLineEnds(item, draft) ?? draftedRect(item, draft)),
+      ...selectedItems(scene, selection).map((item) => draftedRect(item, draft)),
       ...flowStrokes.filter(({ id }) => selection.strokes.has(id)).map((stroke) => drawnBounds(stroke, draft)),
     ],
     [scene, selection, draft, flowStrokes],
   );
-  if (!shapes.length) return null;
-  const lines = shapes.flatMap((shape) => ('from' in shape ? linePath(shape, viewport) : []));
-  const outline = shapes.flatMap((shape) => {
-    if ('from' in shape) return [];
-    const { x, y, width, height } = inWindow(shape, viewport);
+  if (!rects.length) return null;
+  const outline = rects.map((rect) => {
+    const { x, y, width, height } = inWindow(rect, viewport);
     return `M${x} ${y}h${width}v${height}h${-width}z`;
   });
-  return (
-    <>
-      <path className={styles.selectedLine} d={lines.join('')} />
-      <path className={styles.outline} data-many={shapes.length > 1 || undefined} d={outline.join('')} />
-    </>
-  );
+  return <path className={styles.outline} data-many={rects.length > 1 || undefined} d={outline.join('')} />;
 }
 
 const CORNERS: readonly ResizeHandle[] = [
@@ -108,8 +99,6 @@ function ResizeHandles() {
   const frame = inWindow(bounds, viewport);
   if (Math.max(frame.width, frame.height) < ROOM_FOR_CORNERS) return null;
   const [item] = items;
-  const line = items.length === 1 && item ? shownLineEnds(item, draft) : null;
-  if (line) return <LineHandles line={line} />;
   const resizing = items.length === 1 && item ? resizingOf(item.node) : null;
   const isInOnePlace = items.every(({ node }) => node.parentId === item?.node.parentId);
   const hasRoom = Math.min(frame.width, frame.height) >= ROOM_FOR_SIDES;
@@ -143,33 +132,6 @@ function ResizeHandles() {
       ))}
     </div>
   );
-}
-
-/** A line has no corners. Each end follows the pointer. */
-function LineHandles({ line }: { line: LineEnds }) {
-  const canvas = useCanvas();
-  const pointerInput = usePointerInput();
-  const { x, y, zoom } = useViewport();
-  return (['from', 'to'] as const).map((end) => (
-    <div
-      key={end}
-      className={styles.frame}
-      style={{ translate: `${line[end].x * zoom + x}px ${line[end].y * zoom + y}px` }}
-    >
-      <NodeEdgeHandle
-        edge={end}
-        x={0}
-        y={0}
-        cursor="move"
-        size={9}
-        z={1}
-        onDrag={(edge, event) => {
-          const point = canvas.viewport.toBoard({ x: event.clientX, y: event.clientY });
-          pointerInput.startGesture(beginLineEnd(canvas, point, edge), event.nativeEvent);
-        }}
-      />
-    </div>
-  ));
 }
 
 function inWindow({ x, y, width, height }: Rect, viewport: Viewport): Rect {

@@ -2,19 +2,12 @@
 import { type Rect, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { FlowStroke } from '../../../shared/board/model.ts';
 import type { Draft } from '../canvas/canvas.ts';
-import { draftedNode, draftedRect } from '../canvas/flowNodes.ts';
+import { draftedRect } from '../canvas/flowNodes.ts';
 import type { SceneItem } from '../canvas/scene.ts';
-import { lineEndsOf } from '../nodes/shape/shapeOf.ts';
-import type { LineEnds } from '../nodes/shape/shapes.ts';
 import { strokeBounds } from '../strokes/flowStrokes.ts';
 
 export function shownBounds(items: readonly SceneItem[], draft: Draft | null): Rect | null {
   return unionOf(items.map((item) => draftedRect(item, draft)));
-}
-
-/** Returns null for everything except lines and arrows. */
-export function shownLineEnds(item: SceneItem, draft: Draft | null): LineEnds | null {
-  return lineEndsOf(draftedNode(item, draft), draftedRect(item, draft));
 }
 
 export function drawnBounds(stroke: FlowStroke, draft: Draft | null): Rect {

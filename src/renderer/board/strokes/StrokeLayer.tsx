@@ -10,9 +10,7 @@ import styles from './StrokeLayer.module.css';
 export function StrokeLayer() {
   const strokes = useBoardView(({ content }) => content.flowStrokes);
   const drawing = useCanvasState(({ draft }) => draft?.stroke);
-  const line = useCanvasState(({ draft, scene }) =>
-    draft?.line && !scene.byId.has(draft.line.id) ? draft.line : null,
-  );
+  const line = useCanvasState(({ draft }) => draft?.line);
   const moving = useCanvasState(({ draft }) => draft?.moving);
   const scaled = useCanvasState(({ draft }) => draft?.strokes);
   return (
