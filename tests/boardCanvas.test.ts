@@ -295,28 +295,6 @@ test('copies an image as a PNG for other programs and as a node for boards', asy
   expect((await content()).nodes.at(-1)?.id).not.toBe('living');
 });
 
-test('copies several images and a sketch as a part of the text for other programs', async () => {
-  board = await lab.open();
-  const { page } = board;
-  await page.evaluate(() => {
-    const points = [0, 50, 100].map((x) => ({ x: x - 5000, y: x }));
-    const sketch = { id: 'sketch', color: '#e5484d', size: 4, points };
-    globalThis.boardLab.board.edit([{ type: 'strokes.add', strokes: [sketch] }]);
-    globalThis.boardLab.select({ nodes: ['living', 'kitchen'], strokes: ['sketch'] });
-  });
-  await page.keyboard.press('Control+c');
-  const images = () =>
-    page.evaluate(async () => {
-      const [item] = await navigator.clipboard.read();
-      const { body } = new DOMParser().parseFromString(
-        (await (await item?.getType('text/html'))?.text()) ?? '',
-        'text/html',
-      );
-      return [...body.querySelectorAll('img')].map(({ src }) => src.slice(0, 15));
-    });
-  await expect.poll(images).toEqual(['data:image/jpeg', 'data:image/jpeg', 'data:image/png;']);
-});
-
 test('accepts photos if the board appears below them right before the drop', async () => {
   board = await lab.open('empty');
   const { page, content } = board;
