@@ -106,8 +106,8 @@ function moveTo(state: State, at: Place): State {
 
 function type(state: State, field: TextField): State | null {
   const { items, active, hasTyped } = state;
-  // The program refuses longer quantities.
-  if (field.text.length > (active.column === 'q' ? 6 : 10)) return null;
+  // The program refuses longer quantities. Longer units have several lines, where End moves to the end of one of them.
+  if (field.text.length > { d: 10, q: 6, u: 3, p: 10 }[active.column]) return null;
   if (field.text === state.field.text) return { ...state, field };
   const next = items.now.map((item, row) => (row === active.row ? { ...item, [active.column]: field.text } : item));
   return { ...state, field, hasTyped: true, items: hasTyped ? { ...items, now: next } : addStep(items, next) };
