@@ -76,7 +76,8 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
       language: i18n.language === 'en' ? 'en' : 'ko',
       isDark,
       texts: { toolbar: t('toolbar'), sum: t('sum') },
-      onChange: (read) => isSaved.current && sheets.session.changeLater(read),
+      // Results that arrive after the sheet was left would otherwise replace the content of the next one.
+      onChange: (read) => !isOver && isSaved.current && sheets.session.changeLater(read),
       onStartTyping: sheets.session.edit,
       onReadOnly: () => addToast({ type: 'info', message: t('readOnly'), replaceKey: 'sheet-read-only' }),
     }).then((opened) => {
@@ -86,10 +87,10 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
       onEditor(opened);
     });
     return () => {
-      isOver = true;
       const finished = created?.finishTyping();
       // Read the latest changes before the editor is disposed.
       sheets.session.content();
+      isOver = true;
       onEditor(null);
       void finished?.then(() => {
         created?.dispose();
