@@ -23,7 +23,9 @@ const TEXT = 'p, h1, h2, h3, h4, h5, h6, blockquote';
 
 /** Returns false if the editor can insert the content itself. `blockId` is the block on which it was dropped. */
 export function takeOutsideContent(editor: PageEditorCore, data: DataTransfer, blockId: string | null = null): boolean {
-  const html = data.types.includes(OWN_CONTENT) ? fromOtherProject(data) : data.getData('text/html');
+  const isOwn = data.types.includes(OWN_CONTENT);
+  const html = isOwn ? fromOtherProject(data) : data.getData('text/html');
+  if (isOwn && !html) return false;
   const insert = insertAtCursor(editor, blockId);
   const files = [...data.files];
   const images = files.filter(({ type }) => type.startsWith('image/'));
