@@ -9,7 +9,6 @@ const history: English<typeof korean> = {
   allTools: 'All tools',
   month: 'Time',
   anyTime: 'Any time',
-  openAll: 'Open full history',
   failed: 'Couldn’t load your history.',
   offline: 'You’re offline. Only results saved on this computer are shown.',
   empty: 'No results yet',

@@ -6,7 +6,6 @@ const history = {
   allTools: '모든 도구',
   month: '기간',
   anyTime: '전체 기간',
-  openAll: '전체 기록 보기',
   failed: '기록을 불러오지 못했어요.',
   offline: '오프라인이라 이 컴퓨터에 저장된 기록만 보여요.',
   empty: '아직 만든 결과가 없어요',
