@@ -8,7 +8,7 @@ import { i18n } from '../locales/index.ts';
 import { commonFailureTextOr } from '../platform/errors/commonFailures.ts';
 import { openPage, openPageAutomatically, type Place, placeOf } from '../platform/pages/navigation.ts';
 import { showTopBarTabs, type TopBarTab } from '../platform/topBarTabs.ts';
-import { addToast, dismissToast } from '../ui/index.ts';
+import { addToast } from '../ui/index.ts';
 import { projectRightsOf } from './access/editRights.ts';
 import { renameProject } from './commands/projectCommands.ts';
 import { teamNameOf } from './folderNames.ts';
@@ -116,7 +116,6 @@ export function followTabs(): () => void {
   const release = projects.store.subscribe((state, before) => {
     if (state.openTabs !== before.openTabs || state.projects !== before.projects) show(state);
     if (state.projects === before.projects) return;
-    dismissOutdatedNotices(state);
     const lost = lostBoards(before, state);
     for (const place of lost) void closeLostBoard(place, state);
     if (!lost.some(({ board }) => board.id === placeOf(location.hash).params.id)) leaveLostDocuments(before, state);
@@ -185,38 +184,13 @@ function showLostAccessNotice(
   const reason = isTeamGone
     ? i18n.t('common:board.teamEnded', { team: teamNameOf(project) })
     : i18n.t('common:board.accessEnded');
-  const { route, params } = placeOf(location.hash);
-  // The image editor keeps its unsaved documents itself. The home screen doesn't list them.
-  const isEditingImage = route === 'imageEditor' && params.id === board.id;
-  const kept = [
-    hasUnsyncedEdits && i18n.t('common:board.unsentOnHome'),
-    isEditingImage && i18n.t('common:board.unsavedInImageEditor'),
-  ];
   addToast({
     type: 'warning',
     title: board.name,
-    message: [reason, ...kept].filter(Boolean).join(' '),
+    message: [reason, hasUnsyncedEdits && i18n.t('common:board.unsentOnHome')].filter(Boolean).join(' '),
     duration: 0,
-    replaceKey: lostAccessKey(board.id),
-    ...(isEditingImage && {
-      actions: [{ label: i18n.t('common:board.openImageEditor'), onClick: () => openPage('imageEditor') }],
-    }),
+    replaceKey: `lost-access:${board.id}`,
   });
-  reportedAsLost.add(board.id);
-}
-
-/** The projects whose notice about lost access may still be visible. */
-const reportedAsLost = new Set<ProjectId>();
-
-const lostAccessKey = (boardId: ProjectId) => `lost-access:${boardId}`;
-
-/** The project may have been restored, or the user invited again. */
-function dismissOutdatedNotices({ projects: listed }: Pick<ProjectsState, 'projects'>): void {
-  for (const boardId of reportedAsLost) {
-    if (!findBoard(listed, boardId)) continue;
-    dismissToast(lostAccessKey(boardId));
-    reportedAsLost.delete(boardId);
-  }
 }
 
 function tabOf({ boardId }: OpenTab, folders: ProjectsState['projects']): TopBarTab[] {
