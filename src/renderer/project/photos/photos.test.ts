@@ -29,17 +29,6 @@ it('puts photos into the frame of their day, beside those that are in it', () =>
   ]);
 });
 
-it('puts photos into a second frame of their day if something lies below the first one', () => {
-  const [frame, ...cards] = nodesOf(photoDropEdits([], [1, 2, 3].map(photo))) as [BoardNode, ...BoardNode[]];
-  const plan: BoardNode = { id: 'plan', type: 'textNode', position: { x: 0, y: 420 }, data: {} };
-  const added = nodesOf(photoDropEdits([frame, ...cards, plan], [photo(4), photo(5)]));
-  expect(added.map(({ id, parentId }) => [id, parentId])).toEqual([
-    [`photo-${photo(4).id}`, frame.id],
-    [`${frame.id}-b`, undefined],
-    [`photo-${photo(5).id}`, `${frame.id}-b`],
-  ]);
-});
-
 it.each([
   ['the camera recorded, not an editor', '2026:11:20 08:00:00\0 2026:11:15 23:30:00\0', '20261115'],
   ['the file was changed if the camera recorded none', 'GPS 2026:11:01\0', '20261218'],

@@ -67,31 +67,6 @@ it('adds later photos to free cells and enlarges the frame', () => {
   expect(plan(large, photos(1, 9)).resizes).toEqual([]);
 });
 
-it('continues in a new frame if something lies below the first one', () => {
-  const board = plan([], photos(3)).creates;
-  const note: BoardNode = { id: 'note', type: 'textNode', position: { x: 50, y: 410 }, data: {} };
-  const { creates, resizes, placedItemIds } = plan([...board, note], photos(3, 3));
-  expect(creates.map(({ id }) => id)).toEqual([
-    photoCardId(idOf(3)),
-    'photos-20261116-b',
-    photoCardId(idOf(4)),
-    photoCardId(idOf(5)),
-  ]);
-  expect([placesOf(creates)[1], resizes, placedItemIds.length]).toEqual([[1592, 0], [], 3]);
-  const later = plan([...board, note, ...creates], photos(4, 6));
-  expect(later.resizes).toMatchObject([{ nodeId: 'photos-20261116-b' }]);
-});
-
-it('adds no photo on top of one that the user has enlarged', () => {
-  const [frame, first] = plan([], photos(5)).creates as [BoardNode, BoardNode];
-  const enlarged = { ...first, style: { width: 660, height: 500 } };
-  expect(placesOf(plan([frame, enlarged], photos(2, 5)).creates)).toEqual([
-    [728, 80],
-    [1072, 80],
-  ]);
-  expect(placesOf(plan([frame, enlarged], photos(3, 5)).creates)[2]).toEqual([728, 424]);
-});
-
 it('recognizes photo cards of older boards and keeps other nodes with the id of a frame', () => {
   const at = { position: { x: 10, y: 20 }, style: { width: 100, height: 50 }, data: {} };
   const card = { id: String(photoCardId(idOf(0))), type: 'mediaNode', ...at };

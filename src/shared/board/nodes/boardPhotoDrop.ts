@@ -16,8 +16,6 @@ const DATE_KEY = /^\d{8}$/;
 const ITEM_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 const ASSET_ID = /^[0-9a-f]{64}$/;
 const PHOTO_TYPES: readonly string[] = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
-/** A day gets another frame if the id is taken by something else, or if the first one can't grow. */
-const FRAME_SUFFIXES = ['', ...Array.from('bcdefghijklmnopqrstuvwxyz', (letter) => `-${letter}`)];
 /** Used for existing frames without a size. */
 const FRAME_SIZE: Size = { width: 400, height: 300 };
 const MAX_LABEL_LENGTH = 80;
@@ -141,36 +139,11 @@ export function planPhotoDrop({
   const fresh = [...repeats].flatMap(([itemId, [first]]) => (first && !onBoard.has(itemId) ? first : []));
   if (!fresh.length) return plan;
 
-  let left: readonly Photo[] = fresh;
-  for (const id of FRAME_SUFFIXES.map((suffix) => frameId + suffix)) {
-    const frame = nodes.find((node) => node.id === id);
-    if (frame && !isPhotoFrame(frame, dateKey)) continue;
-    left = planFrame(plan, { nodes, frame, id, dateKey, frameLabel, photos: left });
-    if (left.length === 0) break;
-  }
-  return plan;
-}
-
-/** Adds photos to a frame, which is created if it is missing. Returns the photos for which it has no space. */
-function planFrame(
-  plan: PhotoDropPlan,
-  {
-    nodes,
-    frame,
-    id,
-    dateKey,
-    frameLabel,
-    photos,
-  }: {
-    nodes: readonly BoardNode[];
-    frame: BoardNode | undefined;
-    id: string;
-    dateKey: string;
-    frameLabel: string;
-    photos: readonly Photo[];
-  },
-): readonly Photo[] {
-  const size = frame ? nodeSize(frame) : frameSizeFor(Math.ceil(photos.length / columns));
+  const findFrame = (id: string) => nodes.find((node) => node.id === id && isPhotoFrame(node, dateKey));
+  // Something else may have the id of the frame.
+  const id = findFrame(frameId) || nodes.every((node) => node.id !== frameId) ? frameId : `${frameId}-b`;
+  const frame = findFrame(id);
+  const size = frame ? nodeSize(frame) : frameSizeFor(Math.ceil(fresh.length / columns));
   const box = {
     ...(frame?.position ?? newFramePosition(nodes)),
     width: size.width || FRAME_SIZE.width,
@@ -188,14 +161,10 @@ function planFrame(
   }
 
   const taken = frame ? occupiedCells(nodes, frame, box) : new Set<number>();
-  const end = frame ? rowsWithin(heightAboveOthers(nodes, box)) * columns : Number.POSITIVE_INFINITY;
   let index = 0;
-  let added = 0;
-  for (const photo of photos) {
+  for (const photo of fresh) {
     while (taken.has(index)) index += 1;
-    if (index >= end) break;
     taken.add(index);
-    added += 1;
     const { width, height } = photoCardSize(photo.width, photo.height);
     const position = {
       x: Math.round(box.x + padding + (index % columns) * STEP + (cell - width) / 2),
@@ -206,11 +175,11 @@ function planFrame(
   }
 
   const needed = frameSizeFor(Math.floor(Math.max(...taken) / columns) + 1);
-  if (frame && added > 0 && (needed.width > box.width || needed.height > box.height)) {
+  if (frame && (needed.width > box.width || needed.height > box.height)) {
     const grown = { width: Math.max(box.width, needed.width), height: Math.max(box.height, needed.height) };
     plan.resizes.push({ nodeId: id, position: { x: box.x, y: box.y }, size: grown });
   }
-  return photos.slice(added);
+  return plan;
 }
 
 /** Places photos of several days, starting with the oldest. Later days take the frames of earlier ones into account. */
@@ -256,41 +225,17 @@ function frameSizeFor(rows: number): Size {
   return { width: length(columns), height: length(rows) };
 }
 
-/** Returns how high the frame can get without covering what lies below it, for example the frame of the next day. */
-function heightAboveOthers(nodes: readonly BoardNode[], box: Point & Size): number {
-  const right = box.x + Math.max(box.width, frameSizeFor(1).width);
-  const bottom = box.y + box.height;
-  const below = nodes.filter(({ parentId, position: { x, y }, ...node }) => {
-    return !parentId && y >= bottom && x < right && x + nodeSize(node as BoardNode).width > box.x;
-  });
-  const height = Math.min(...below.map(({ position }) => position.y - gap - box.y));
-  return Math.max(box.height, height);
-}
-
-const rowsWithin = (height: number) => Math.floor((height - 2 * padding + gap) / STEP);
-
-/** Any node occupies the cells that it touches, even if it isn't a photo. */
+/** Any node occupies the cell of its top left corner, even if it isn't a photo. */
 function occupiedCells(nodes: readonly BoardNode[], frame: BoardNode, box: Point & Size): Set<number> {
   const inside = nodes.filter(({ id, parentId, position: { x, y } }) => {
     const isIn = x >= box.x && x < box.x + box.width && y >= box.y && y < box.y + box.height;
     return id !== frame.id && !parentId && isIn;
   });
-  const cells = inside.flatMap((node) => {
-    const { width, height } = nodeSize(node);
-    const [x, y] = [node.position.x - box.x - padding, node.position.y - box.y - padding];
-    const touchedColumns = cellsBetween(x, x + width, columns - 1);
-    // Only inside the frame, so that a tall node does not enlarge it.
-    const touchedRows = cellsBetween(y, Math.min(y + height, box.height - 2 * padding));
-    return touchedRows.flatMap((row) => touchedColumns.map((column) => row * columns + column));
+  const cellAt = (distance: number) => Math.max(0, Math.floor((distance - padding) / STEP));
+  const cells = inside.map(({ position: { x, y } }) => {
+    return cellAt(y - box.y) * columns + Math.min(columns - 1, cellAt(x - box.x));
   });
   return new Set(cells);
-}
-
-/** Returns the columns or rows between two distances from the first cell, at least one. */
-function cellsBetween(start: number, end: number, last = Number.POSITIVE_INFINITY): number[] {
-  const first = Math.min(last, Math.max(0, Math.floor(start / STEP)));
-  const count = Math.min(last, Math.ceil(end / STEP) - 1) - first + 1;
-  return Array.from({ length: Math.max(1, count) }, (_, index) => first + index);
 }
 
 function nodeSize(node: BoardNode): Size {
