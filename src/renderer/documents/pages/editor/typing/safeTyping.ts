@@ -18,7 +18,7 @@ export const safeTyping = createExtension(({ editor: anyEditor }) => {
     keyboardShortcuts: {
       Backspace: select((state) => blockBeside(state, -1)),
       Delete: () => removeEmptyLine(editor) || select((state) => blockBeside(state, 1))(),
-      Enter: select(endOfCellBelow),
+      Enter: () => leaveSelectedBlock(editor) || select(endOfCellBelow)(),
       // The editor would undo the last edit if there is nothing to redo.
       'Shift-Mod-z': () => editor.redo() || true,
     },
@@ -53,13 +53,14 @@ export const safeTyping = createExtension(({ editor: anyEditor }) => {
   };
 });
 
-/** Continues below a selected image or other block, which the next letter or paste would replace. */
-export function leaveSelectedBlock(editor: PageEditorCore): void {
+/** Continues below a selected image or other block, which the next letter or paste would replace. Returns false for text. */
+export function leaveSelectedBlock(editor: PageEditorCore): boolean {
   const { selection } = editor.prosemirrorState;
-  if (!(selection instanceof NodeSelection) || selection.node.isInline || !editor.isEditable) return;
+  if (!(selection instanceof NodeSelection) || selection.node.isInline || !editor.isEditable) return false;
   const { block } = editor.getTextCursorPosition();
   const [line] = editor.insertBlocks([{ type: 'paragraph' }], groupOf(editor, block) ?? block, 'after');
   if (line) editor.setTextCursorPosition(line);
+  return true;
 }
 
 /** Returns the selection of an image, table or other block beside the line with the cursor. Only the next press deletes it. */
