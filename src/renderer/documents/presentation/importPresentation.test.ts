@@ -65,7 +65,7 @@ test('counts a picture that pages do not support once', async () => {
   const parts = { 'ppt/media/a.wmf': Uint8Array.of(0xd7, 0xcd, 0xc6, 0x9a) };
   const { pages, omissions } = await importPresentation(deckBytes({ slides: [slide], parts }));
   expect(pages[0]?.objects).toEqual([]);
-  expect(omissions).toEqual(Array(2).fill({ slide: 1, kind: 'picture' }));
+  expect(omissions).toEqual(Array(2).fill({ slide: 1, kind: 'pictureFormat' }));
 });
 
 test.each([
