@@ -211,20 +211,6 @@ test.each([
   expect([...(cells ?? []), ...others.map((other) => textStyleOf(other).fontSize)]).toEqual(expected);
 });
 
-test('scales the image that replaces its placeholder while a group is resized', () => {
-  const canvas = open();
-  addNode(canvas, node('placeholder', 'referenceNode', [100, 800, 200, 100]));
-  canvas.select({ nodes: ['outside', 'placeholder'] });
-  const keys = { shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
-  const gesture = beginResize(canvas, { x: 0, y: 0 }, corner);
-  const image = { ...node('image', 'referenceNode', [120, 800, 160, 100]), data: { placeholderId: 'placeholder' } };
-  canvas.edit([{ type: 'nodes.add', nodes: [image] }]);
-  canvas.edit([{ type: 'nodes.remove', ids: ['placeholder'] }]);
-  gesture?.move({ x: -100, y: -150 }, keys);
-  gesture?.end(keys);
-  expect(placeOf(canvas, 'image')).toEqual([110, 700, 80, 50, undefined]);
-});
-
 test('makes a group smaller although it contains a thin line', () => {
   const canvas = open();
   addNode(canvas, node('line', 'shapeNode', [100, 752, 200, 8]));

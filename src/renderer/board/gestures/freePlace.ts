@@ -1,5 +1,4 @@
-import { nearestFreePlace } from '../../../shared/board/geometry/freePlace.ts';
-import { contains, overlaps, type Rect } from '../../../shared/board/geometry/rects.ts';
+import type { Rect } from '../../../shared/board/geometry/rects.ts';
 import type { Point, Size } from '../../../shared/board/model.ts';
 import { findFreeNodePosition } from '../../../shared/board/nodes/placement.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
@@ -11,19 +10,12 @@ const GAP = 24;
 export function findFreePlace(canvas: BoardCanvasCore, size: Size, about?: Point): Point {
   const shown = canvas.viewport.visible();
   const { x, y } = about ?? { x: shown.x + shown.width / 2, y: shown.y + shown.height / 2 };
-  const areas = takenAreas(canvas);
-  const taken = areas.map(({ x: left, y: top, width, height }) => ({
+  const taken = takenAreas(canvas).map(({ x: left, y: top, width, height }) => ({
     position: { x: left, y: top },
     style: { width, height },
   }));
   const start = { x: x - size.width / 2, y: y - size.height / 2 };
-  const { width, height } = size;
-  const place = { ...findFreeNodePosition(start, taken, width, height, GAP), width, height };
-  const frames = canvas.storedScene().frames.filter((frame) => !contains(frame, place));
-  // Users may want a node on the border of a frame, but the program must not choose such a place.
-  const isOnBorder = !about && frames.some((frame) => overlaps(frame, place));
-  const free = isOnBorder ? nearestFreePlace(place, [...areas, ...frames], GAP) : place;
-  return { x: free.x, y: free.y };
+  return findFreeNodePosition(start, taken, size.width, size.height, GAP);
 }
 
 /**

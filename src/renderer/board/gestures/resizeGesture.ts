@@ -7,7 +7,7 @@ import { DEFAULT_NODE_SIZE, nodeKindOf } from '../../../shared/board/nodes/nodeK
 import { withFontSizes } from '../../../shared/board/table/tableModel.ts';
 import { recordOf } from '../../../shared/records/looseValues.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { findItem, type Scene, type SceneItem } from '../canvas/scene.ts';
+import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { canvasNodeOf, isLocked, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
 import { measureRenderedNodeHeight } from '../nodes/measureRenderedNodeHeight.ts';
 import { resizingOf, traitsOf } from '../nodes/nodeTraits.ts';
@@ -116,8 +116,7 @@ function rectGesture(
     move(point, event) {
       rects = rectsAfter({ x: point.x - start.x, y: point.y - start.y }, event);
       const strokes = strokesAfter().map((stroke) => [stroke.id, stroke] as const);
-      const shown = withArrivedImages(rects, before, canvas.state.getState().scene);
-      canvas.setDraft({ rects: shown, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
+      canvas.setDraft({ rects, ...(strokes.length > 0 && { strokes: new Map(strokes) }) });
     },
     end() {
       const patches = resizePatches(canvas, before, rects, scalesText);
@@ -135,22 +134,6 @@ function rectGesture(
 }
 
 /**
- * Adds the images that have replaced their placeholders since the start of the drag. Otherwise, they would stay behind. Each
- * image stays in the middle of its placeholder's area.
- */
-function withArrivedImages(rects: ReadonlyMap<string, Rect>, before: Scene, now: Scene): ReadonlyMap<string, Rect> {
-  const images = [...rects].flatMap(([id, rect]) => {
-    const [placeholder, image] = [before.byId.get(id), now.byId.has(id) ? undefined : findItem(now, id)];
-    if (!placeholder || !image) return [];
-    const scale = Math.min(rect.width / placeholder.width, rect.height / placeholder.height);
-    const [width, height] = [image.width * scale, image.height * scale];
-    const [x, y] = [rect.x + (rect.width - width) / 2, rect.y + (rect.height - height) / 2];
-    return [[image.id, { x, y, width, height }] as const];
-  });
-  return images.length ? new Map([...rects, ...images]) : rects;
-}
-
-/**
  * The content of a frame keeps its absolute position when the frame's corner moves, unless it is resized too. `before` is
  * the scene at the start of the drag. Another user may have moved the nodes or their frame since: absolute positions would
  * revert that, and the nodes would fall out of their frame.
@@ -158,11 +141,10 @@ function withArrivedImages(rects: ReadonlyMap<string, Rect>, before: Scene, now:
 function resizePatches(
   canvas: BoardCanvasCore,
   before: Scene,
-  dragged: ReadonlyMap<string, Rect>,
+  rects: ReadonlyMap<string, Rect>,
   scalesText: boolean,
 ): RecordPatch[] {
   const now = canvas.storedScene();
-  const rects = withArrivedImages(dragged, before, now);
   const travelOf = (id = '') => {
     const [from, to] = [before.byId.get(id) ?? now.byId.get(id), rects.get(id)];
     return from && to ? { x: to.x - from.x, y: to.y - from.y } : { x: 0, y: 0 };
