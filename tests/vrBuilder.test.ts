@@ -172,3 +172,26 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await panel('메뉴').click();
   expect(await page.getByRole('textbox', { name: '링크 주소' }).inputValue()).toBe('https://a.example/');
 });
+
+test('publishes a copy of a personal tour on the page of a team', async () => {
+  const { user } = await program.invoke('auth:get-session');
+  const userId = String(user?.id);
+  const team = await program.invoke('team-organization:create-organization', {
+    expectedUserId: userId,
+    expectedAccountScope: { userId, generation: 1 },
+    requestId: crypto.randomUUID(),
+    name: 'Studio',
+  });
+  if (!team.success) throw new Error(team.error);
+
+  await button('공개하기').click();
+  await page.getByRole('combobox', { name: '공개 위치' }).click();
+  await page.getByRole('option', { name: 'Studio 팀 페이지' }).click();
+  await button('팀에 복사').click();
+  await page.getByText('팀에 복사본을 만들었어요').waitFor();
+  await button('공개하기').click();
+  await page.getByRole('dialog').getByRole('button', { name: '공개하기' }).click();
+  await button('링크 복사').waitFor();
+  const pages = await program.invoke('vr-builder:published-pages', { organizationId: team.organizationId });
+  expect(pages).toMatchObject({ pages: [{ organizationId: team.organizationId }] });
+});

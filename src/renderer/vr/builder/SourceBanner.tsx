@@ -54,10 +54,10 @@ export function SourceBanner({ onOpen }: { onOpen: (target: OpenTarget) => Promi
     const title = t('source.copyName', { name: project.title });
     if (tourSession.store.getState().hasUnsaved) {
       // The main process only has the saved version. Edits that exist only in this window have to be copied from here.
-      const id = await tourSession.saveAsCopy(title);
+      const saved = await tourSession.saveAsCopy(title);
       if (hasLeft()) return;
       tourSession.discard();
-      return onOpen({ projectId: id });
+      return onOpen(saved);
     }
     const duplicate = { projectId: project.id, title };
     const answer = await invokeMain('vr-builder:duplicate-project', duplicate);

@@ -35,8 +35,7 @@ export function PublishDialog({
       teams.read(),
     ]);
     if (!capability.createEnabled) throw codedError('vr_publish_disabled');
-    const team = organizations.find((team) => team.organizationId === organizationId);
-    return { isInterrupted: pending, isRecovering, pages: items, publicOrigin, teamName: team?.name ?? null };
+    return { isInterrupted: pending, isRecovering, pages: items, publicOrigin, teams: organizations };
   });
   useEffect(() => {
     watchPublication(project.id);

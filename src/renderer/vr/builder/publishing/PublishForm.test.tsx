@@ -31,6 +31,7 @@ vi.mock('../../../ui/index.ts', () => ({
     ),
   }),
   SegmentedControl: () => null,
+  Select: () => null,
   TextButton: () => null,
   TextField: () => null,
 }));
@@ -48,7 +49,7 @@ test('proposes an address that none of the pages of the tour has, because publis
   }));
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);
-  const props = { project, pages: pages as unknown as VrPublishedPage[], publicOrigin: '', teamName: null };
+  const props = { project, pages: pages as unknown as VrPublishedPage[], publicOrigin: '', teams: [] };
   await act(async () => root.render(<PublishForm {...props} onManage={() => {}} />));
   await act(async () => place.querySelector<HTMLElement>('[type=button]')?.click());
   await act(async () => place.querySelector('form')?.requestSubmit());

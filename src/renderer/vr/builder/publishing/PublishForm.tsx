@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TeamOrganization } from '../../../../shared/channels/teamOrganization.ts';
 import type { VrPublishedPage } from '../../../../shared/channels/vrBuilder.ts';
+import { messageOf } from '../../../../shared/errors/codedError.ts';
 import type { TourId } from '../../../../shared/ids.ts';
 import { MAX_TOUR_TITLE_LENGTH } from '../../../../shared/limits.ts';
 import type { VrProject } from '../../../../shared/vr/model.ts';
@@ -18,9 +20,12 @@ import {
 } from '../../../../shared/vr/publishing/vrPublishSlugPolicy.ts';
 import { VR_VIEWER_TITLE_MAX_LENGTH } from '../../../../shared/vr/vrProjectSchema.ts';
 import { invokeMain } from '../../../bridge/index.ts';
-import { Button, Form, Radio, SegmentedControl, TextButton, TextField } from '../../../ui/index.ts';
+import { addToast, Button, Form, Radio, SegmentedControl, Select, TextButton, TextField } from '../../../ui/index.ts';
 import { deadlineOf } from '../../../ui/timeAgo.ts';
 import { countHiddenHotspots } from '../../viewer/viewerTour.ts';
+import { failureText } from '../tour/failureText.ts';
+import { requireAllFiles } from '../tour/importFiles.ts';
+import { openTour } from '../tour/openTour.ts';
 import { changeShownTitle } from '../tour/tourEdits.ts';
 import { tourSession } from '../tour/tourSession.ts';
 import styles from './Publishing.module.css';
@@ -32,14 +37,72 @@ export interface PublishFormProps {
   /** The pages of the owner of the tour (the user or a team). */
   pages: readonly VrPublishedPage[];
   publicOrigin: string;
-  teamName: string | null;
+  /** The teams of the user. */
+  teams: readonly Pick<TeamOrganization, 'organizationId' | 'name'>[];
   onManage: () => void;
 }
 
 const NEW_ADDRESS = '';
+/** Stands for the pages of the user among the ids of teams. */
+const OWN_PAGES = 'own';
 const CHECK_DELAY_MS = 400;
 
-export function PublishForm({ project, pages, publicOrigin, teamName, onManage }: PublishFormProps) {
+export function PublishForm(props: PublishFormProps) {
+  const { project, teams } = props;
+  const { t } = useTranslation('vrPublishing');
+  const ownerId = project.teamSource?.organizationId ?? OWN_PAGES;
+  const [destination, setDestination] = useState(ownerId);
+  const places = [
+    { value: OWN_PAGES, label: t('ownPages') },
+    ...teams.map((team) => ({ value: team.organizationId, label: t('teamPages', { name: team.name }) })),
+  ];
+  return (
+    <>
+      {teams.length > 0 && (
+        <Select
+          label={t('destination')}
+          allowDeselect={false}
+          // The tour of a team can only be published there.
+          disabled={ownerId !== OWN_PAGES}
+          data={places}
+          value={destination}
+          onChange={(value) => value && setDestination(value)}
+        />
+      )}
+      {destination === ownerId ? <PageForm {...props} /> : <TeamCopyForm project={project} teamId={destination} />}
+    </>
+  );
+}
+
+/** Pages of a team show tours of that team, so that colleagues can edit them. */
+function TeamCopyForm({ project, teamId }: { project: VrProject; teamId: string }) {
+  const { t } = useTranslation('vrPublishing');
+  const [isBusy, setBusy] = useState(false);
+  const copy = async () => {
+    setBusy(true);
+    try {
+      requireAllFiles();
+      // The copy replaces the open tour, so this dialog closes.
+      await openTour(await tourSession.saveAsCopy(project.title ?? '', teamId));
+      addToast({ type: 'success', title: t('copiedToTeam') });
+    } catch (error) {
+      addToast({ type: 'error', title: t('teamCopyFailed'), message: failureText(messageOf(error)) });
+      setBusy(false);
+    }
+  };
+  return (
+    <Form onSubmit={() => void copy()}>
+      <p className={styles.hint}>{t('copyHint')}</p>
+      <div className={styles.foot}>
+        <Button type="submit" variant="primary" busy={isBusy}>
+          {t('copyToTeam')}
+        </Button>
+      </div>
+    </Form>
+  );
+}
+
+function PageForm({ project, pages, publicOrigin, onManage }: PublishFormProps) {
   const { t, i18n } = useTranslation('vrPublishing');
   const own = pages.filter((page) => page.projectId === project.id && isActivePublishRow(page));
   const { viewerTitle } = project.settings.viewer;
@@ -90,10 +153,6 @@ export function PublishForm({ project, pages, publicOrigin, teamName, onManage }
 
   return (
     <Form onSubmit={publish}>
-      <p className={styles.owner}>
-        <span>{t('destination')}</span>
-        <strong>{teamName === null ? t('ownPages') : t('teamPages', { name: teamName })}</strong>
-      </p>
       <TextField
         label={t('tourName')}
         hint={t('tourNameHint')}

@@ -350,12 +350,12 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
       store.setState({ saveError: null, hasUnsaved: false });
     },
 
-    /** Saves the current state of the window as a new tour of the user. Returns its id. */
-    async saveAsCopy(title: string): Promise<string> {
+    /** Saves the current state of the window as a new tour of the user or of a team. */
+    async saveAsCopy(title: string, organizationId?: string): Promise<ReturnType<typeof targetOf>> {
       let { project } = store.getState();
       if (!project) throw codedError('vr_project_not_found');
       // Not stored yet: if the content can't be saved, every attempt would leave an empty tour.
-      const created = answerOf(await invoke('vr-builder:create-project', { title }));
+      const created = answerOf(await invoke('vr-builder:create-project', { title, organizationId }));
       const { id, createdAt } = created.project;
       let copied: VrProject;
       do {
@@ -367,7 +367,7 @@ export function createTourSession({ invoke = invokeMain }: { invoke?: InvokeMain
         // The user may have edited the tour meanwhile.
         project = store.getState().project ?? copied;
       } while (project !== copied && project.id === copied.id);
-      return id;
+      return targetOf(created.project);
     },
   };
 }
