@@ -20,8 +20,7 @@ import { shiftedBy } from '../gestures/gesture.ts';
 import { pictureOf } from '../nodes/picture/pictureOf.ts';
 import { tableOfNode } from '../nodes/table/tableOfNode.ts';
 import { strokePoints } from '../strokes/flowStrokes.ts';
-import { pastedRichText, plainTextOf, sanitizeBoardHtml, withListMarkers } from '../text/sanitizeBoardHtml.ts';
-import { textStyleOf } from '../text/textStyle.ts';
+import { plainTextOf, withListMarkers } from '../text/sanitizeBoardHtml.ts';
 import type { AssetImportScope } from './assetImportScope.ts';
 import { prepareNodeForClipboard } from './prepareNodes.ts';
 
@@ -88,24 +87,8 @@ export function nodeToHtml(node: BoardNode): string {
   const table = clippedTable(node);
   if (table) return tableToHtml(table);
   const text = wordsOf(node);
-  if (!text) return '';
-  const html = sanitizeBoardHtml(node.data.textHtml);
-  const { fontWeight, fontStyle } = textStyleOf(node);
-  const italic = fontStyle === 'italic' ? `<i>${html}</i>` : html;
-  const styled = fontWeight >= 600 ? `<b>${italic}</b>` : italic;
-  if (html.includes('<li')) return `<div>${styled}</div>`;
-  // Parsing texts without formats, too, would take half a second on large boards.
-  if (plainTextOf(html) && /<(?!\/?(br|div|p)\b)/.test(styled)) return linesToParagraphs(styled);
-  const lines = text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`);
+  const lines = text ? text.split('\n').map((line) => `<p>${escapeHtml(line) || '<br>'}</p>`) : [];
   return lines.join('');
-}
-
-function linesToParagraphs(html: string): string {
-  const lines = pastedRichText(html.replaceAll('\n', '<br>')).replaceAll('<br>', '</p><p>');
-  // The parser closes bold words at the end of a line, and opens them again in the next one.
-  const { body } = new DOMParser().parseFromString(`<p>${lines}</p>`, 'text/html');
-  for (const line of body.children) if (!line.textContent) line.innerHTML = '<br>';
-  return body.innerHTML.replace(/(<p><br><\/p>)+$/, '');
 }
 
 export function clipToText({ nodes }: Pick<BoardClip, 'nodes'>): string {
