@@ -1,5 +1,6 @@
 import { type ComponentType, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
+import { z } from 'zod';
 import { hasDesktopBridge, invokeMain } from '../bridge/index.ts';
 import { i18n, loadAllTexts, startTexts } from '../locales/index.ts';
 import { windowClose } from '../platform/closing/index.ts';
@@ -20,6 +21,9 @@ import { matchTitleBar } from './frame/titleBar.ts';
 import { ExpiredSessionNotice } from './signIn/ExpiredSessionNotice.tsx';
 import { followSignInLinks } from './signIn/signInLinks.ts';
 import { type WindowRole, windowRoleOf } from './windowRole.ts';
+
+// The content policy forbids `eval`, and zod would cause a console error by testing for it.
+z.config({ jitless: true });
 
 type LoadWindow = () => Promise<{ default: ComponentType }>;
 
