@@ -41,12 +41,13 @@ export async function readHomeGenerations(): Promise<HomeGeneration[]> {
 }
 
 /** The source picture represents videos and 3D models without a preview. The list for the home page lacks it. */
-async function withSources(entries: readonly HistoryEntry[]): Promise<readonly HistoryEntry[]> {
-  const ids = entries.filter((entry) => entry.resultAssetId && !pictureIdOf(entry)).map(({ id }) => id);
-  if (ids.length === 0) return entries;
-  const filters = { ids, page: 0, pageSize: ids.length, payload: 'card', returnMeta: true } as const;
-  const { entries: cards } = (await invokeMain('history:query', filters)) as HistoryPageAnswer;
-  return entries.map((entry) => cards.find(({ id }) => id === entry.id) ?? entry);
+function withSources(entries: readonly HistoryEntry[]): Promise<readonly HistoryEntry[]> {
+  return Promise.all(
+    entries.map(async (entry) => {
+      if (!entry.resultAssetId || pictureIdOf(entry)) return entry;
+      return (await invokeMain('history:get-by-id', { id: entry.id })) ?? entry;
+    }),
+  );
 }
 
 function homeGenerationOf(entry: HistoryEntry): HomeGeneration {
