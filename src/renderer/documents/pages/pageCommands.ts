@@ -148,7 +148,7 @@ export async function resolvePageConflict(choice: 'mine' | 'theirs' | 'copy', pa
   const openNext = openPageFromHere();
   await attempt(async () => {
     const { activeBoardId, selectedPageId, pagesByBoard } = store.getState();
-    const listed = pagesByBoard[activeBoardId ?? ''] ?? [];
+    const listed = memberOf(pagesByBoard, activeBoardId ?? '') ?? [];
     const copyOf = (name: string) => i18n.t('pages:conflict.copyName', { name });
     const title = freeCopyName(page ? titleOf(page) : '', listed.map(titleOf), copyOf);
     const createCopy = async (content: PageContent) => {

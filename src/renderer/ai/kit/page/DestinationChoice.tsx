@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
+import { memberOf } from '../../../../shared/records/memberOf.ts';
 import { canvasLists } from '../../../project/state/canvasLists.ts';
 import { Select } from '../../../ui/index.ts';
 import { destinationProblemOf } from './destinationProblem.ts';
@@ -12,7 +13,7 @@ const HISTORY_ONLY = 'history';
 
 /** Returns the name of the board for the result if its project has several ones. */
 function useBoardName({ board: { session } }: ToolSession): string | null {
-  const canvases = useStore(canvasLists, (lists) => lists[session?.boardId ?? '']) ?? [];
+  const canvases = useStore(canvasLists, (lists) => memberOf(lists, session?.boardId ?? '')) ?? [];
   return canvases.length > 1 ? (canvases.find(({ id }) => id === session?.canvasId)?.name ?? null) : null;
 }
 

@@ -8,6 +8,7 @@ import { codedError } from '../../../../../shared/errors/codedError.ts';
 import type { ProjectId } from '../../../../../shared/ids.ts';
 import { MAX_ASSET_BYTES } from '../../../../../shared/limits.ts';
 import { parsePageAssetUrl, toPageAssetUrl } from '../../../../../shared/pages/pageBlocks.ts';
+import { memberOf } from '../../../../../shared/records/memberOf.ts';
 import { currentExpectedUserId, type InvokeMain, invokeMain } from '../../../../bridge/index.ts';
 import { delayCopiesDuring } from '../../../../project/files/runningImports.ts';
 import { accountAssets, createAccountAssets } from '../../../../project/pictures/accountAssets.ts';
@@ -143,7 +144,7 @@ export const isOnTeamPage = (): boolean => openPage()?.scopeType === 'team';
 
 export function openPage(): PageRecord | undefined {
   const { selectedPageId, activeBoardId, pagesByBoard } = pages.store.getState();
-  return pagesByBoard[activeBoardId ?? '']?.find(({ id }) => id === selectedPageId);
+  return memberOf(pagesByBoard, activeBoardId ?? '')?.find(({ id }) => id === selectedPageId);
 }
 
 /** Until the image is in the page, its window stays open, and copies of the page wait. */
