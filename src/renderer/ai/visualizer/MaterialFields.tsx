@@ -10,6 +10,7 @@ import { MillimeterField } from '../kit/page/MillimeterField.tsx';
 import { SettingSection, SettingSlider } from '../kit/page/SettingFields.tsx';
 import { GroutFields, LayoutFields } from '../tiles/TileFields.tsx';
 import { MaterialPicker } from './MaterialPicker.tsx';
+import { layingFor } from './materials.ts';
 import { SHADING_DEFAULTS, SHADING_LIMITS } from './painting/shadingMaps.ts';
 import { repeatSizeOf, scaleForWidth } from './realSize.ts';
 import { Swatch } from './SurfaceList.tsx';
@@ -45,7 +46,7 @@ export function MaterialFields({ surface, boardId, onChange }: MaterialFieldsPro
         {isPicking && (
           <MaterialPicker
             boardId={boardId}
-            onPick={(picked) => onChange({ material: picked, laying: LAYING_DEFAULTS })}
+            onPick={(picked) => onChange({ material: picked, laying: layingFor(surface, picked) })}
             onClose={() => setPicking(false)}
           />
         )}

@@ -9,7 +9,14 @@ import { invokeMain } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../kit/source/sourcePicture.ts';
-import { type RealSize, type SurfaceMaterial, USUAL_MATERIAL_M } from './surfaces.ts';
+import {
+  LAYING_DEFAULTS,
+  type MaterialLaying,
+  type RealSize,
+  type SurfaceMaterial,
+  USUAL_MATERIAL_M,
+  type VisualizerSurface,
+} from './surfaces.ts';
 
 /** The real size of most pictures is unknown, so the user can enter it. */
 export async function materialOfPicture(source: SourcePicture): Promise<SurfaceMaterial> {
@@ -62,4 +69,9 @@ async function realSizeOf(
   picture.close();
   // Keep the proportions of the picture, because a stretched material looks wrong.
   return { widthM: USUAL_MATERIAL_M, heightM: (USUAL_MATERIAL_M * height) / width };
+}
+
+/** In most pictures, planks are horizontal. On a floor, they should run along the depth of the room. */
+export function layingFor({ type }: VisualizerSurface, { online }: SurfaceMaterial): MaterialLaying {
+  return { ...LAYING_DEFAULTS, rotation: type === 'floor' && online?.categoryId === 'wood' ? 90 : 0 };
 }
