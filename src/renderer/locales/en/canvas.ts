@@ -4,8 +4,6 @@ import type korean from '../ko/canvas.ts';
 const canvas: English<typeof korean> = {
   label: 'Board',
   delete: 'Delete',
-  boardImage: 'Board image',
-  blankCanvas: 'Blank canvas',
   tools: {
     label: 'Tools',
     select: 'Select',

@@ -1,8 +1,6 @@
 const canvas = {
   label: '보드',
   delete: '삭제',
-  boardImage: '보드 이미지',
-  blankCanvas: '빈 캔버스',
   tools: {
     label: '도구',
     select: '선택',
