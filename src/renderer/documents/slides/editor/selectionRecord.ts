@@ -1,5 +1,5 @@
 /** The properties that the panel shows for the selected objects, and the functions that change them. */
-import { Color, type FabricObject, FabricText, Group, IText } from 'fabric';
+import { Color, type FabricObject, FabricText, Group, IText, util } from 'fabric';
 import type { TableCell } from '../../../../shared/board/table/tableModel.ts';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { isReviewObject } from '../../../../shared/drawing/reviewSummary.ts';
@@ -165,12 +165,16 @@ const HAS_STYLE = {
   underline: ({ underline }: Letters) => underline === true,
 };
 
+/** The canvas library counts letters as users see them. */
+const lettersOf = ({ text }: FabricText): string[] => util.string.graphemeSplit(text);
+
 /** Returns the styles of the selected characters, or of all if none are selected. */
 function shownStyles(text: FabricText): CharacterStyle[] {
   if (text.isEmptyStyles()) return [text];
-  const { start, end } = selectedPart(text) ?? { start: 0, end: text._text.length };
+  const letters = lettersOf(text);
+  const { start, end } = selectedPart(text) ?? { start: 0, end: letters.length };
   // Line breaks have no style of their own.
-  const positions = [...text._text.keys()].slice(start, end).filter((position) => text._text[position] !== '\n');
+  const positions = [...letters.keys()].slice(start, end).filter((position) => letters[position] !== '\n');
   const styles = positions.map((position) => text.getStyleAtPosition(position, true) as CharacterStyle);
   return styles.length > 0 ? styles : [text];
 }
@@ -179,7 +183,7 @@ function shownStyles(text: FabricText): CharacterStyle[] {
 function selectedPart(text: FabricText): { start: number; end: number } | null {
   if (!(text instanceof IText) || !text.isEditing) return null;
   const { selectionStart: start, selectionEnd: end } = text;
-  return start === end || (start === 0 && end >= text._text.length) ? null : { start, end };
+  return start === end || (start === 0 && end >= lettersOf(text).length) ? null : { start, end };
 }
 
 /** Objects that consist of several parts are drawn again with the new style. */
