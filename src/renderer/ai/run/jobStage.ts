@@ -13,7 +13,7 @@ export function generationStageOf(job: Pick<RendererJob, 'status' | 'progress' |
 }
 
 const STAGE_TEXTS: Readonly<Record<GenerationStage, TextKey>> = {
-  preparing: 'activity:job.preparing',
+  preparing: 'activity:job.preparingServerInputsMessage',
   accepted: 'activity:job.serverAcceptedMessage',
   generating: 'activity:job.runningMessage',
   saving: 'activity:job.saving',

@@ -17,7 +17,7 @@ const running = (status: string, progress: number, facts = {}): Event => [
 ];
 
 test.each<[string, Event[], object, boardId?: string]>([
-  ['was just submitted', [], { text: 'activity:job.preparing', percent: null, canCancel: false }],
+  ['was just submitted', [], { text: 'activity:job.preparingServerInputsMessage', percent: null, canCancel: false }],
   ['is queued', [running('pending', 10, { queueWaiting: true })], { text: 'activity:job.serverQueuedMessage' }],
   ['is running', [running('running', 65)], { text: 'activity:job.runningMessage', percent: 65, canCancel: true }],
   ['can’t be canceled by a team', [running('running', 65)], { percent: 65, canCancel: false }, 'teamboard_1'],

@@ -3,7 +3,7 @@ import type korean from '../ko/activity.ts';
 
 const activity: English<typeof korean> = {
   job: {
-    preparing: 'Preparing',
+    preparingServerInputsMessage: 'Preparing the request',
     modelDownload: 'Downloading the model',
     working: 'Working on this computer',
     serverAcceptedMessage: 'Request received',

@@ -1,6 +1,6 @@
 const activity = {
   job: {
-    preparing: '준비 중',
+    preparingServerInputsMessage: '요청 준비 중',
     modelDownload: '모델 다운로드 중',
     working: '이 컴퓨터에서 처리 중',
     serverAcceptedMessage: '요청 접수됨',

@@ -61,7 +61,7 @@ export function ToolPage({ session, settings, action, startsWithoutHistory = fal
           <div className={styles.fields}>{settings}</div>
           <footer className={styles.footer}>
             <DestinationChoice session={session} />
-            {isStarting && <Progress label={t('activity:job.preparing')} percent={null} />}
+            {isStarting && <Progress label={t('activity:job.preparingServerInputsMessage')} percent={null} />}
             <Button
               variant="primary"
               icon={tool.icon}
