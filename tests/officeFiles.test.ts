@@ -6,15 +6,7 @@ import { expect, test } from 'vitest';
 import { writeDocx } from '../server/shared/officeFormats/docxWrite.ts';
 import { writeHwpx } from '../server/shared/officeFormats/hwpxWrite.ts';
 import { type Program, signIn, signUp } from './support/program.ts';
-import {
-  boxWhenStill,
-  button,
-  dropFiles,
-  makeSharedFolder,
-  openCloud,
-  openProgram,
-  signOut,
-} from './support/screens.ts';
+import { button, dropFiles, makeSharedFolder, openCloud, openProgram, signOut } from './support/screens.ts';
 
 const PATIENCE = { timeout: 120_000 };
 const ACCOUNT = { email: 'files@example.com', password: 'correct horse 1' };
@@ -114,16 +106,8 @@ test('edits a dropped file in its own program', async () => {
   await button(nextDay, '이 편집본 사용').click(PATIENCE);
   await returnTo(elsewhere, '일정', '버전 5');
 
-  // The client has returned the contract with changes.
-  await writeFile(contract, writeDocx({ title: 'signed', blocks: [] }));
-  await showBoard(nextDay, address);
-  const { x, y } = await boxWhenStill(cardOf(nextDay, '계약서'));
-  await dropFiles(nextDay, [contract], { x: x + 20, y: y + 20 });
-  await button(nextDay, '새 버전으로 업로드').click(PATIENCE);
-  await returnTo(elsewhere, '계약서', '버전 2');
-  expect(await cloud.sql('select title from api.office_files')).toHaveLength(2);
-
   // A colleague deletes the file while the last edits are only on this computer.
+  await showBoard(nextDay, address);
   const unsynced = await openCard(next, cardOf(nextDay, '일정'));
   await cloud.fault({ path: '/api/office-files', effect: 'refuse' });
   await copyFile(newText, unsynced);

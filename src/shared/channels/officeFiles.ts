@@ -136,8 +136,6 @@ export interface OfficeFilesCalls {
    * xlsx.
    */
   'office-files:import-bytes': Call<OfBoard & GivenFile, OfficeImportAnswer>;
-  /** Saves a file of the same type as the next version. With `baseVersion`, fails if the file has another version by now. */
-  'office-files:add-version': Call<OfFile & GivenFile & { baseVersion?: number }, Answer<{ file: OfficeFileRecord }>>;
   /**
    * Returns the edits of all files, of one file, or of a project, that were saved when nothing could upload them. Those of a
    * project include open files whose last save could not be uploaded.

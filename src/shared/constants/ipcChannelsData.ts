@@ -521,7 +521,6 @@ export const ipcChannelsData = {
   OFFICE_FILES: {
     IMPORT: 'office-files:import',
     IMPORT_BYTES: 'office-files:import-bytes',
-    ADD_VERSION: 'office-files:add-version',
     UNSYNCED_EDITS: 'office-files:unsynced-edits',
     USE_EDITS: 'office-files:use-edits',
     DISMISS_EDITS: 'office-files:dismiss-edits',

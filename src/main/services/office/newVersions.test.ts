@@ -8,20 +8,17 @@ import { createNewVersions } from './newVersions.ts';
 import { workingCopy } from './workingCopies.ts';
 
 const FILE_ID = `office_${'a'.repeat(24)}`;
-const bytes = Buffer.from('the signed contract');
+/** A spreadsheet that the user has protected with a password. */
+const bytes = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('EncryptedPackage', 'utf16le')]);
 
-type Versions = ReturnType<typeof createNewVersions>;
-
-async function saveInto(
-  current: {
-    version?: number;
-    kind?: string;
-    sha256?: string;
-    isLocked?: boolean;
-    isOwn?: boolean;
-  },
-  save = (versions: Versions) => versions.save(FILE_ID, { kind: 'docx', bytes, baseVersion: 4 }),
-) {
+async function uploadEdits(current: { version?: number; sha256?: string; isLocked?: boolean; isOwn?: boolean }) {
+  const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'new-versions-'));
+  onTestFinished(() => fs.rmSync(userDataFolder, { recursive: true }));
+  bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
+  const copy = workingCopy(FILE_ID, 'session', 'mina');
+  copy.name('Estimate.xlsx', 'board');
+  await copy.writeCopy(bytes);
+  await copy.noteSynced('fingerprint-before-the-edits', 4);
   const { isLocked = false, isOwn = false, ...changes } = current;
   const held = new Set<string>();
   const committed: unknown[] = [];
@@ -42,8 +39,8 @@ async function saveInto(
         const file = {
           id: FILE_ID,
           boardId: 'board',
-          kind: 'docx',
-          title: 'Contract',
+          kind: 'xlsx',
+          title: 'Estimate',
           version: 4,
           sha256: '',
           ...changes,
@@ -54,7 +51,7 @@ async function saveInto(
     fetchImpl: async () => new Response(),
     readPreview: async () => null,
   });
-  const saved = await save(versions).then(
+  const saved = await versions.uploadEdits('mina', FILE_ID).then(
     () => 'saved',
     (error) => error.code,
   );
@@ -66,25 +63,11 @@ test.each([
   ['the version that was edited', {}, 'saved', 1],
   ['the same content', { version: 5, sha256: await sha256Of(bytes) }, 'saved', 0],
   ['a newer version of a colleague', { version: 5 }, 'office_file_version_conflict', 0],
-  ['a file of another type', { kind: 'hwpx' }, 'office_file_kind_different', 0],
   ['a file that a colleague is editing', { isLocked: true }, 'office_file_edit_locked', 0],
   ['a file that is open on another computer', { isLocked: true, isOwn: true }, 'office_file_own_lease', 0],
-])('saves a new version over %s only if nothing is lost', async (_case, current, expected, count) => {
-  const { saved, committed } = await saveInto(current);
+])('uploads edits over %s only if nothing is lost', async (_case, current, expected, count) => {
+  const { saved, committed } = await uploadEdits(current);
   expect(saved).toBe(expected);
   expect(committed).toHaveLength(count);
   if (count) expect(committed[0]).toMatchObject({ expectedVersion: 4, leaseToken: 'token' });
-});
-
-test('uploads edits of a spreadsheet that the user has protected with a password', async () => {
-  const userDataFolder = fs.mkdtempSync(path.join(os.tmpdir(), 'new-versions-'));
-  onTestFinished(() => fs.rmSync(userDataFolder, { recursive: true }));
-  bindAppPaths({ userDataFolder, packaged: false, platform: 'linux' });
-  const copy = workingCopy(FILE_ID, 'session', 'mina');
-  copy.name('Estimate.xlsx', 'board');
-  const compoundFile = Buffer.from('d0cf11e0a1b11ae1', 'hex');
-  await copy.writeCopy(Buffer.concat([compoundFile, Buffer.from('EncryptedPackage', 'utf16le')]));
-  await copy.noteSynced('fingerprint-before-the-edits', 4);
-  const { saved, committed } = await saveInto({ kind: 'xlsx' }, (versions) => versions.uploadEdits('mina', FILE_ID));
-  expect([saved, committed.length]).toEqual(['saved', 1]);
 });

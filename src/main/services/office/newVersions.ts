@@ -1,4 +1,4 @@
-/** Saves files as new versions that were edited outside of a session, for example by a client. */
+/** Uploads edits that were saved while no session of their file was open. */
 
 import { randomUUID } from 'node:crypto';
 import type { OfficeFileRecord, UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
@@ -46,7 +46,6 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
     const renewals = setInterval(renew, RENEW_MS);
     try {
       const current = recordOfFile(await api.post('/api/office-files/download', { fileId }));
-      if (current.kind !== kind) throw codedError('office_file_kind_different');
       if (current.sha256 === (await sha256Of(bytes))) return current;
       if (baseVersion !== undefined && baseVersion !== current.version)
         throw codedError('office_file_version_conflict');
@@ -59,8 +58,6 @@ export function createNewVersions({ api, fetchImpl, leases, readPreview }: NewVe
   }
 
   return {
-    save,
-
     /**
      * Returns the edits of all files, of one file, or of a project. Leaves out copies that are still open in LibreOffice,
      * unless the user is about to read or copy the file or the project.

@@ -156,14 +156,6 @@ export function createOfficeFilesService({
   const operations: Operations = {
     'office-files:import': intake.importFile,
     'office-files:import-bytes': intake.importBytes,
-    async 'office-files:add-version'({ fileId, baseVersion, ...given }) {
-      if (!isOfficeFileId(fileId) || (baseVersion !== undefined && typeof baseVersion !== 'number')) return INVALID;
-      if (openFiles.isOpen(fileId)) return refusal('office_file_open_here');
-      const document = await intake.readGiven(given);
-      if (!document.success) return document;
-      const { kind, bytes } = document;
-      return { success: true, file: await newVersions.save(fileId, { kind, bytes, baseVersion }) };
-    },
     async 'office-files:unsynced-edits'({ fileId, boardId }) {
       if (fileId !== undefined && !isOfficeFileId(fileId)) return INVALID;
       if (boardId !== undefined && !isBoardId(boardId)) return INVALID;

@@ -1,11 +1,8 @@
 import { expect, it, vi } from 'vitest';
-import { chooseFile } from '../../bridge/index.ts';
 import { projectActions } from '../../project/index.ts';
-import { confirm } from '../../ui/index.ts';
-import { chooseNewVersion, uploadEdits } from './newVersions.ts';
+import { uploadEdits } from './newVersions.ts';
 
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => () => {} }));
-vi.mock('../../bridge/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), chooseFile: vi.fn() }));
 vi.mock('../../ui/index.ts', async (readOriginal) => ({
   ...(await readOriginal<object>()),
   confirm: vi.fn(async () => true),
@@ -30,23 +27,3 @@ it.each(['office_file_not_found', 'office_file_edit_forbidden'])(
     expect(saved).toEqual([create.mock.lastCall?.[0].id]);
   },
 );
-
-it.each([
-  ['Contract.docx', 1, 0],
-  ['Contract.docx', 2, 1],
-  ['Invoice.docx', 1, 1],
-])('asks before %s replaces version %i of a contract for good', async (name, version, questions) => {
-  vi.mocked(chooseFile).mockResolvedValueOnce(new File(['new'], name));
-  vi.mocked(confirm).mockClear();
-  vi.mocked(confirm).mockResolvedValueOnce(false);
-  const uploaded = vi.fn(async (_channel: string, _request: object) => ({
-    success: true,
-    files: [],
-    file: { version, boardId: 'house' },
-  }));
-  vi.stubGlobal('tarvexbrdBridge', { invoke: uploaded, getPathForFile: () => '/contract.docx' });
-  await chooseNewVersion('house', { id: 'office_1', kind: 'docx', title: 'Contract' });
-  expect(confirm).toHaveBeenCalledTimes(questions);
-  const requests = uploaded.mock.calls.filter(([channel]) => channel === 'office-files:add-version');
-  expect(requests).toMatchObject(questions ? [] : [[{}, { baseVersion: version }]]);
-});

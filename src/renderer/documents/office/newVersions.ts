@@ -1,16 +1,12 @@
-/** Uploads new versions of office files: files that the user has got back, and edits that could not be uploaded. */
+/** Uploads edits of office files that could not be uploaded when they were saved. */
 
 import { useEffect, useRef } from 'react';
 import { createSingleFlight } from '../../../shared/async/singleFlight.ts';
 import type { UnsyncedOfficeEdit } from '../../../shared/channels/officeFiles.ts';
 import { codeOf, messageOf } from '../../../shared/errors/codedError.ts';
-import type { ProjectId } from '../../../shared/ids.ts';
 import { OFFICE_DESKTOP_FLAG } from '../../../shared/office/officeDesktopSwitch.ts';
-import { officeKindOfName, titleOfOfficeName } from '../../../shared/office/officeFiles.ts';
-import { memberOf } from '../../../shared/records/memberOf.ts';
-import { captureAccountScope, chooseFile, invokeMain, isAccountScopeCurrent, isFlagOn } from '../../bridge/index.ts';
+import { captureAccountScope, invokeMain, isAccountScopeCurrent, isFlagOn } from '../../bridge/index.ts';
 import { i18n } from '../../locales/index.ts';
-import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { openPageFromHere } from '../../platform/pages/navigation.ts';
 import { useReturnToWindow } from '../../platform/useReturnToWindow.ts';
 import { addToast, askWhich, confirm, dismissToast, isToastShown, type Toast } from '../../ui/index.ts';
@@ -18,8 +14,7 @@ import { timeAgo } from '../../ui/timeAgo.ts';
 import { createProjectForCopy } from '../items/projectForCopy.ts';
 import { placeNowOrLater } from './board/officeCards.ts';
 import { callOffice, describeOfficeError } from './officeCalls.ts';
-import { type AddedFile, givenFile, showRemovedMacros } from './officeCommands.ts';
-import { loadOfficeRows, officeRows } from './officeRows.ts';
+import { loadOfficeRows } from './officeRows.ts';
 
 const { t } = i18n;
 
@@ -34,86 +29,6 @@ const SEPARATE_FILE_REASONS = new Map<string | null, SeparateFileReason>([
   ['office_file_not_found', 'missing'],
   ['office_file_edit_forbidden', 'readOnlyNow'],
 ]);
-
-export async function chooseNewVersion(boardId: ProjectId, file: AddedFile): Promise<void> {
-  const chosen = await chooseFile(file.kind === 'xlsx' ? '.xlsx,.xls,.xlsm,.ods,.csv' : `.${file.kind}`);
-  if (!chosen) return;
-  const current = await readCurrentVersion(file.id);
-  // It's easy to choose the wrong file, or one that a client got before others have changed it here.
-  const isWanted =
-    (isSameFile(file, chosen.name) && current.version === 1) ||
-    (await confirm({
-      title: t('officeFiles:replaced.question', { name: file.title, chosen: chosen.name }),
-      message: sentences(current.lastChange, t('officeFiles:replaced.detail')),
-      confirmLabel: t('officeFiles:dropped.newVersion'),
-      danger: true,
-    }));
-  if (isWanted) await addNewVersion(boardId, file, chosen, current.version);
-}
-
-/** Returns whether a file that was dropped on this card is probably a newer version of it. */
-export function isSameFile(file: AddedFile, name: string): boolean {
-  return officeKindOfName(name) === file.kind && titleOfOfficeName(name.normalize('NFC')) === file.title;
-}
-
-/**
- * Asks first, because nobody can go back to an earlier version. Returns false if the dropped file should be added
- * separately, and null if the user doesn't want it at all.
- */
-export async function offerNewVersion(boardId: ProjectId, file: AddedFile, dropped: File): Promise<boolean | null> {
-  const { title: name } = file;
-  const { version, lastChange } = await readCurrentVersion(file.id);
-  const isVersion = await askWhich({
-    title: t('officeFiles:dropped.question', { name }),
-    message: sentences(t('officeFiles:dropped.detail'), lastChange, t('officeFiles:replaced.detail')),
-    confirmLabel: t('officeFiles:dropped.newVersion'),
-    otherLabel: t('officeFiles:dropped.separately'),
-  });
-  if (isVersion) await addNewVersion(boardId, file, dropped, version);
-  return isVersion;
-}
-
-interface CurrentVersion {
-  /** 1 if the file is still as it was added. */
-  version?: number;
-  /** A sentence about the last change, or an empty text. */
-  lastChange: string;
-}
-
-async function readCurrentVersion(fileId: string): Promise<CurrentVersion> {
-  try {
-    const { file } = await callOffice('office-files:preview', { fileId });
-    await loadOfficeRows(file.boardId);
-    const row = memberOf(officeRows.getState().rowsByBoard, file.boardId)?.find(({ id }) => id === fileId);
-    const time = row?.updatedAt && timeAgo(Date.parse(row.updatedAt), i18n.language);
-    return { version: file.version, lastChange: time ? t('officeFiles:replaced.lastChange', { time }) : '' };
-  } catch {
-    return { lastChange: '' }; // The upload shows the error.
-  }
-}
-
-const sentences = (...texts: readonly string[]) => texts.filter(Boolean).join(' ');
-
-/** Somebody may save another version while the user answers the question, so the upload fails unless it is `baseVersion`. */
-async function addNewVersion(
-  boardId: ProjectId,
-  { id: fileId, title: name }: AddedFile,
-  given: File,
-  baseVersion: number | undefined,
-): Promise<void> {
-  const notice = addToast({ message: t('officeFiles:uploadingVersion', { name }), duration: 0 });
-  try {
-    const request = { fileId, ...(baseVersion && { baseVersion }), ...(await givenFile(given)) };
-    await holdWindowDuring(callOffice('office-files:add-version', request), 'close_import_running');
-    showNewVersion(name);
-    showRemovedMacros(given.name);
-  } catch (error) {
-    showFailure(name, error);
-  } finally {
-    dismissToast(notice);
-  }
-  await loadOfficeRows(boardId).catch(() => {}); // If this fails, the card shows the new version after the next reload.
-}
 
 /**
  * Offers edits that were saved while nothing could upload them, for example while the program was closed. Their editor

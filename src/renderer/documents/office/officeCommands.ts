@@ -77,14 +77,14 @@ async function importAll(
 }
 
 /** Call it after adding a file, because the project stores Excel files without their macros. */
-export function showRemovedMacros(name: string): void {
+function showRemovedMacros(name: string): void {
   if (!/\.xlsm$/i.test(name)) return;
   const [title, message] = [t('officeFiles:macrosRemoved', { name }), t('officeFiles:macrosRemovedDetail')];
   addToast({ type: 'warning', title, message, duration: 0 });
 }
 
 /** Files on this computer are passed by path, so that their content needn't be copied through the page. */
-export async function givenFile(file: File) {
+async function givenFile(file: File) {
   const path = pathForFile(file);
   return { name: file.name, ...(path ? { path } : { bytes: new Uint8Array(await file.arrayBuffer()) }) };
 }

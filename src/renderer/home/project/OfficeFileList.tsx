@@ -1,4 +1,4 @@
-import { Download, FileInput, Presentation, Upload } from 'lucide-react';
+import { Download, FileInput, Presentation } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { OfficeFileRow } from '../../../shared/channels/officeFiles.ts';
@@ -7,7 +7,6 @@ import { memberOf } from '../../../shared/records/memberOf.ts';
 import { documentMenu } from '../../documents/items/rowMenu.ts';
 import { officeCards } from '../../documents/office/board/officeCards.ts';
 import type { useOfficeList } from '../../documents/office/list/useOfficeList.ts';
-import { chooseNewVersion } from '../../documents/office/newVersions.ts';
 import { OfficeIcon } from '../../documents/office/OfficeIcon.tsx';
 import { removeOfficeFile, renameOfficeFile } from '../../documents/office/officeCommands.ts';
 import {
@@ -67,11 +66,6 @@ export function OfficeFileList({ boardId, canEdit, files, makeSlides }: OfficeFi
       },
     );
     const download = { label: t('download'), icon: Download, run: () => void downloadOfficeFile(row.id) };
-    const newVersion = canEdit && {
-      label: t('newVersion'),
-      icon: Upload,
-      run: () => void chooseNewVersion(boardId, row),
-    };
     const toPage = canEdit &&
       (row.kind === 'docx' || row.kind === 'hwpx') && {
         label: t('pages:import.toPage'),
@@ -84,7 +78,7 @@ export function OfficeFileList({ boardId, canEdit, files, makeSlides }: OfficeFi
         icon: Presentation,
         run: () => void readPresentation({ ...row, boardId }).then((file) => file && makeSlides(file)),
       };
-    return [{ entries: [...(first?.entries ?? []), newVersion, download, toPage, toSlides] }, ...others];
+    return [{ entries: [...(first?.entries ?? []), download, toPage, toSlides] }, ...others];
   }
 
   return (

@@ -16,7 +16,6 @@ import { MAX_OFFICE_FILE_BYTES } from '../../../../shared/limits.ts';
 import {
   OFFICE_BOARD_ID,
   OFFICE_MAX_NAME,
-  type OfficeFileKind,
   safeTitle,
   titleOfLegacySheet,
   titleOfOfficeName,
@@ -55,16 +54,6 @@ interface WrittenDocument {
   pictures: NotePictures;
 }
 
-export interface ReadDocument {
-  success: true;
-  /** With the extension of the kind. */
-  name: string;
-  kind: OfficeFileKind;
-  bytes: Uint8Array;
-  /** Set if an older spreadsheet was converted. */
-  sheet: Awaited<ReturnType<ConvertLegacySheet>>;
-}
-
 type Created = { success: true; file: OfficeFileRecord; converted?: ConvertedSheet; hasMissingLinks?: boolean };
 type Answer<Channel extends keyof OfficeFilesCalls> = Promise<OfficeFilesCalls[Channel]['answer']>;
 
@@ -83,49 +72,30 @@ export function createOfficeFileIntake({
   readPreview,
   convertSheet,
 }: IntakeParts) {
-  /** Checks the content, and converts older spreadsheets. */
-  async function read(givenName: string, content: Uint8Array | string): Promise<ReadDocument | OfficeFailure> {
+  /** Converts older spreadsheets. */
+  async function create(
+    boardId: ProjectId,
+    givenName: string,
+    content: Uint8Array | string,
+  ): Promise<Created | OfficeFailure> {
     const sheetTitle = titleOfLegacySheet(givenName);
     const sheet = await convertSheet({ name: givenName, content, title: sheetTitle });
     const name = sheet ? `${sheetTitle}.xlsx` : givenName;
     const bytes = sheet?.bytes ?? (typeof content === 'string' ? await files.readFile(content) : content);
     const inspected = inspectOfficeFile(name, bytes);
     if ('refused' in inspected) return { ...refusal('office_unsupported_file'), reason: inspected.refused };
-    return { success: true, name, kind: inspected.kind, bytes, sheet };
-  }
-
-  async function create(
-    boardId: ProjectId,
-    givenName: string,
-    content: Uint8Array | string,
-  ): Promise<Created | OfficeFailure> {
-    const document = await read(givenName, content);
-    if (!document.success) return document;
-    const { name, kind, bytes, sheet } = document;
     const file = await uploadVersion({
       api,
       fetchImpl,
       mode: 'create',
       fileId: `office_${randomBytes(12).toString('hex')}`,
-      kind,
+      kind: inspected.kind,
       bytes,
       extra: { boardId, title: titleOfOfficeName(name) },
       readPreview,
     });
     const { converted, hasMissingLinks } = sheet ?? {};
     return { success: true, file, ...(converted && { converted }), ...(hasMissingLinks && { hasMissingLinks }) };
-  }
-
-  /** Returns the bytes, or the path of a large file, because passing its bytes between processes would block this one. */
-  async function contentOf({ name, bytes, path }: LooseRecord): Promise<Uint8Array | string | OfficeFailure> {
-    if (!isName(name)) return invalid();
-    if (typeof path === 'string') {
-      if (!isChosenFile(path)) return invalid();
-      const status = await files.stat(path);
-      return status.isFile() && isSize(status.size) ? path : refusal('office_file_too_large');
-    }
-    if (!(bytes instanceof Uint8Array)) return invalid();
-    return isSize(bytes.length) ? bytes : refusal('office_file_too_large');
   }
 
   async function createWritten(boardId: ProjectId, name: string, write: () => Promise<Uint8Array>) {
@@ -175,17 +145,12 @@ export function createOfficeFileIntake({
       return importPath(boardId, files.basename(path), path);
     },
 
-    async importBytes(request: LooseRecord): Answer<'office-files:import-bytes'> {
-      const { boardId, name } = request;
-      if (!isBoardId(boardId)) return invalid();
-      const content = await contentOf(request);
-      return isContent(content) ? create(boardId, String(name), content) : content;
-    },
-
-    /** Reads a file that the user has chosen as the next version of an existing one. */
-    async readGiven(request: LooseRecord): Promise<ReadDocument | OfficeFailure> {
-      const content = await contentOf(request);
-      return isContent(content) ? read(String(request.name), content) : content;
+    /** Takes the path of a file on this computer, because passing the bytes of a large one would block the process. */
+    async importBytes({ boardId, name, bytes, path }: LooseRecord): Answer<'office-files:import-bytes'> {
+      if (!isBoardId(boardId) || !isName(name)) return invalid();
+      if (typeof path === 'string') return isChosenFile(path) ? importPath(boardId, name, path) : invalid();
+      if (!(bytes instanceof Uint8Array)) return invalid();
+      return isSize(bytes.length) ? create(boardId, name, bytes) : refusal('office_file_too_large');
     },
 
     create,
@@ -210,10 +175,6 @@ function isBoardId(value: unknown): value is string {
 
 function isName(value: unknown): value is string {
   return typeof value === 'string' && value.length <= OFFICE_MAX_NAME;
-}
-
-function isContent(content: Uint8Array | string | OfficeFailure): content is Uint8Array | string {
-  return typeof content === 'string' || content instanceof Uint8Array;
 }
 
 function isPickKind(accept: unknown): accept is keyof typeof PICK_EXTENSIONS {

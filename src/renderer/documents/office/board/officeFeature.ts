@@ -1,29 +1,16 @@
-import { Download, FileText, SquareCheck, Upload } from 'lucide-react';
+import { Download, FileText, SquareCheck } from 'lucide-react';
 import { codedError } from '../../../../shared/errors/codedError.ts';
 import { memberOf } from '../../../../shared/records/memberOf.ts';
 import type { ActionContext } from '../../../board/actions/boardAction.ts';
 import type { BoardFeature } from '../../../board/features.ts';
-import { nodeAt } from '../../../board/gestures/hitTest.ts';
-import {
-  chooseNewVersion,
-  isSameFile,
-  offerNewVersion,
-  offerUnsyncedEdits,
-  settleUnsyncedEdits,
-} from '../newVersions.ts';
-import { officeRows } from '../officeRows.ts';
+import { offerUnsyncedEdits, settleUnsyncedEdits } from '../newVersions.ts';
 import { downloadOfficeFile, finishOfficeFile, openFiles } from '../openFiles.ts';
 import { chooseOfficeFile, OfficeLayer } from './OfficeLayer.tsx';
 import { officeView } from './OfficeNode.tsx';
-import { addOfficeFiles, type CardOfficeFile, officeFileOf } from './officeCards.ts';
+import { addOfficeFiles, officeFileOf } from './officeCards.ts';
 
 /** Leaves presentations to the slides feature, which asks whether to convert them. */
 const OFFICE_FILE = /\.(docx|hwpx?|xls[xm]?|ods|csv)$/i;
-
-/** The file may have been renamed since its card was added. */
-function currentFile(file: CardOfficeFile): CardOfficeFile {
-  return { ...file, title: memberOf(officeRows.getState().facts, file.id)?.file.title ?? file.title };
-}
 
 function onlyFile({ items: [item, ...others] }: ActionContext) {
   return item && others.length === 0 ? officeFileOf(item.node) : null;
@@ -45,17 +32,6 @@ export const officeFeature: BoardFeature = {
       run: (context) => void finishOfficeFile(onlyFile(context)?.id ?? ''),
     },
     {
-      id: 'newOfficeVersion',
-      group: 'file',
-      icon: Upload,
-      label: 'officeFiles:newVersion',
-      visible: (context) => context.editable && onlyFile(context) !== null,
-      run(context) {
-        const file = onlyFile(context);
-        if (file) void chooseNewVersion(context.canvas.board.boardId, currentFile(file));
-      },
-    },
-    {
       id: 'downloadOfficeFile',
       group: 'file',
       icon: Download,
@@ -65,17 +41,6 @@ export const officeFeature: BoardFeature = {
     },
   ],
   followActions: openFiles.subscribe,
-  takeFiles(canvas, files, at) {
-    const card = nodeAt(canvas.state.getState().scene, at, canvas.viewport.get());
-    const onCard = card && officeFileOf(card.node);
-    const file = onCard && currentFile(onCard);
-    const next = file && files.find(({ name }) => isSameFile(file, name));
-    if (!next) return files;
-    void offerNewVersion(canvas.board.boardId, file, next).then((isVersion) => {
-      if (isVersion === false) void addOfficeFiles(canvas, [next], at);
-    });
-    return files.filter((given) => given !== next);
-  },
   fileCards: {
     accepts: ({ name }) => OFFICE_FILE.test(name),
     add: (...given) => void addOfficeFiles(...given),
