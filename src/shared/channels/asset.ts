@@ -134,8 +134,6 @@ export interface AssetCalls extends AssetLocalFirstCalls, TeamAssetCalls {
   'asset:exists': Call<{ assetId: string }, boolean>;
   /** Returns an address from which a window can play a video, or null if nobody is signed in. */
   'asset:media-address': Call<{ assetId: string; sharedBoardId?: string | null }, string | null>;
-  /** Returns whether images on any board of the account exist only on this computer. */
-  'asset:has-unsent-images': Call<{ expectedUserId: string }, boolean>;
   /** Deletes only the local file. Files that haven't been uploaded yet are kept. */
   'asset:delete': Call<{ assetId: string }, { ok: true; localDeleted: boolean; remoteDeletion: string }>;
   'asset:get-reference-usage': Call<

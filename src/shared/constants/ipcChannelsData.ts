@@ -132,7 +132,6 @@ export const ipcChannelsData = {
     THUMBNAIL_DISCARD: 'asset:thumbnail-discard',
     EXISTS: 'asset:exists',
     MEDIA_ADDRESS: 'asset:media-address',
-    HAS_UNSENT_IMAGES: 'asset:has-unsent-images',
     DELETE: 'asset:delete',
     GET_REFERENCE_USAGE: 'asset:get-reference-usage',
     REPAIR_CACHE: 'asset:repair-cache',

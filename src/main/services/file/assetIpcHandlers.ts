@@ -23,7 +23,6 @@ import { scheduleAbortedBoardImportAssetsForCurrentAccount } from './assets/save
 import { releaseDraftNormalizedReferences } from './assets/save/draftReferences.ts';
 import { cloneSharedAssetToAccount } from './assets/save/sharedAssetClone.ts';
 import { awaitUpload } from './assets/upload/assetBackgroundUploads.ts';
-import { hasInterruptedUploads } from './assets/upload/interruptedUploads.ts';
 import { readChosenFile } from './localFileAccess.ts';
 import type { AssetLocalFirstUploadCoordinator } from './localFirst/assetLocalFirstUploadCoordinator.ts';
 import { captureAssetLocalFirstRoute, createLocalFirstPageWatch } from './localFirst/localFirstRoutes.ts';
@@ -64,12 +63,6 @@ export function registerAssetHandlers(
   channels.handle(ASSET.EXISTS, assetExists);
   const media = createMediaStreams({ schemes });
   channels.handle(ASSET.MEDIA_ADDRESS, async (request) => media.addressOf(request));
-  channels.handle(ASSET.HAS_UNSENT_IMAGES, async ({ expectedUserId: userId }) => {
-    const { localFirst, teamAssets } = assetStorePorts;
-    return (
-      (await localFirst.hasUnsent(userId)) || (await teamAssets.hasUnsent(userId)) || hasInterruptedUploads(userId)
-    );
-  });
   channels.handle(ASSET.DELETE, deleteLocalAssetCache);
   channels.handle(ASSET.GET_REFERENCE_USAGE, getAssetReferenceUsage);
   channels.handle(ASSET.REPAIR_CACHE, (request) => repairAssetCache(request));

@@ -2,7 +2,7 @@
 import type { AppWindow } from '../../../desktop/contract.ts';
 import type { AppChannels } from '../../bridge/channels.ts';
 import { PATHS } from '../../utils/appPaths.ts';
-import { assetStorePorts, bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
+import { bindAssetStorePorts } from '../file/assets/assetStorePorts.ts';
 import { isV2DesktopEnabled } from './client/transportV2.ts';
 import { createTeamPendingImageReplayJournal } from './pendingImages/teamPendingImageReplayJournal.ts';
 import { registerTeamAssetChannels } from './teamAssetChannels.ts';
@@ -19,13 +19,10 @@ export function registerTeamAssetHandlers(
   const userDataDir = PATHS.USER_DATA_DIR();
   const journal = createTeamPendingImageReplayJournal({ userDataDir });
   const { namesAsset: isPending } = journal;
-  const hasUnsent = async (userId: string) => (await journal.unsent(userId)).length > 0;
-  bindAssetStorePorts({ teamAssets: { startPrepared: client.startPrepared, isPending, hasUnsent } });
+  bindAssetStorePorts({ teamAssets: { startPrepared: client.startPrepared, isPending } });
   registerTeamAssetChannels(channels, { client, journal, getMainWindow, env });
   if (!isV2Enabled) return;
   const allowExternalEditor = env.TEAM_PLAN_EXTERNAL_EDITOR_ENABLED === '1';
   const store = createTeamAssetUploadV2OperationStore({ userDataDir, allowExternalEditor });
-  assetStorePorts.teamAssets.hasUnsent = async (userId) =>
-    (await hasUnsent(userId)) || (await store.unsent(userId)).length > 0;
   registerTeamAssetV2Channels(channels, { client, store, getMainWindow, env });
 }

@@ -9,17 +9,11 @@ interface Case {
   others?: SaveOutcome;
   agrees?: boolean;
   unconfirmed?: boolean;
-  hasUnsentImages?: boolean;
-  upload?: { canPause?: boolean; canResume?: boolean };
   losesCutItems?: boolean;
 }
 
 test.each<[string, Case, string[]]>([
   ['saved work', { saves: true }, ['auth:signout', 'refresh']],
-  ['images that are not uploaded, and back', { saves: true, hasUnsentImages: true }, []],
-  ['images that are not uploaded', { saves: true, hasUnsentImages: true, agrees: true }, ['auth:signout', 'refresh']],
-  ['a running upload of the file library, and back', { saves: true, upload: { canPause: true } }, []],
-  ['an upload that waits for a connection, and back', { saves: true, upload: { canResume: true } }, []],
   ['cut items whose board is closed, and back', { saves: true, losesCutItems: true }, []],
   ['cut items whose board is closed', { saves: true, losesCutItems: true, agrees: true }, ['auth:signout', 'refresh']],
   ['unsaved work in another window', { saves: true, others: 'unsaved' }, []],
@@ -27,8 +21,7 @@ test.each<[string, Case, string[]]>([
   ['unsaved work, and back', { saves: false, agrees: false }, []],
   ['unsaved work, anyway', { saves: false, agrees: true, unconfirmed: true }, ['auth:force-signout']],
 ])('signing out with %s', async (_case, { saves, others = 'saved', agrees = false, ...more }, steps) => {
-  const { unconfirmed = false, hasUnsentImages = false, upload, losesCutItems = false } = more;
-  const hasUnsentFiles = hasUnsentImages || upload !== undefined;
+  const { unconfirmed = false, losesCutItems = false } = more;
   const done: string[] = [];
   const questions: string[] = [];
   let isFrozen = false;
@@ -36,8 +29,6 @@ test.each<[string, Case, string[]]>([
   const signOut = createSignOut({
     invoke: (async (channel: string, argument: unknown) => {
       if (channel === 'board-collaboration:has-unconfirmed-changes') return { ok: true, unconfirmed };
-      if (channel === 'asset:has-unsent-images') return hasUnsentImages;
-      if (channel === 'file-library:snapshot') return { ok: true, value: { transfers: upload ? [upload] : [] } };
       if (channel === 'window:save-others') return { outcome: others };
       done.push(channel);
       if (channel === 'auth:force-signout') {
@@ -67,9 +58,9 @@ test.each<[string, Case, string[]]>([
   });
   await signOut();
   // Only before a sign-out that saves: the returned items must be saved, too.
-  if (!hasUnsentFiles || agrees) expect(done.shift()).toBe('return cut items');
+  expect(done.shift()).toBe('return cut items');
   expect(done).toEqual(steps);
-  expect(questions).toHaveLength(saves && others !== 'unsaved' && !hasUnsentFiles && !losesCutItems ? 0 : 1);
+  expect(questions).toHaveLength(saves && others !== 'unsaved' && !losesCutItems ? 0 : 1);
   // Edits made during the sign-out would be lost. If the user stays, the window must accept them again.
   expect(isFrozen).toBe(steps.includes('auth:signout'));
   if (unconfirmed) expect(questions[0]).toMatch(/팀 보드|Team board/);

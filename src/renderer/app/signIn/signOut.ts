@@ -61,7 +61,6 @@ export function createSignOut({
    */
   return async function signOut({ saveFirst = true } = {}): Promise<void> {
     const shown = current.store.getState();
-    if (saveFirst && !(await leavesFiles(accountOf(shown)?.id))) return;
     const answer = await releaseAccountLifecycle({
       flushProjects: async () => (saveFirst ? flushAnswerOf(saveAllWindows()) : { success: true }),
       signOut: () => invoke('auth:signout'),
@@ -105,29 +104,6 @@ export function createSignOut({
       confirmLabel: i18n.t('common:account.signOutAnyway'),
       danger: true,
     });
-  }
-
-  /** They are kept, but the user may expect them on other computers. */
-  async function leavesFiles(userId: string | undefined): Promise<boolean> {
-    if (!userId || !(await hasUnsentFiles(userId))) return true;
-    return ask({
-      title: i18n.t('common:account.filesNotUploaded'),
-      message: i18n.t('common:account.filesStayHere'),
-      confirmLabel: i18n.t('common:account.signOut'),
-    });
-  }
-
-  /**
-   * Returns true for images that were added offline or just now, and for uploads of the file library that are running,
-   * paused or waiting for a connection.
-   */
-  async function hasUnsentFiles(userId: string): Promise<boolean> {
-    const [hasUnsentImages, library] = await Promise.all([
-      invoke('asset:has-unsent-images', { expectedUserId: userId }).catch(() => false),
-      invoke('file-library:snapshot', { userId }).catch(() => null),
-    ]);
-    const uploads = library?.ok ? library.value.transfers : [];
-    return hasUnsentImages || uploads.some(({ canPause, canResume }) => canPause || canResume);
   }
 
   async function leavesUnsaved(reason: string): Promise<boolean> {

@@ -105,9 +105,6 @@ const common: English<typeof korean> = {
     cutItemsNotPasted: 'Sign out without pasting the items you cut?',
     cutItemsAreLost:
       'Signing out clears the clipboard, and these items will be lost. To keep them, paste them on a board first.',
-    filesNotUploaded: 'Some files aren’t uploaded yet. Sign out?',
-    filesStayHere:
-      'They stay on this computer and will be uploaded when you sign in here again. Until then, they can’t be seen on other computers.',
     sharedProjects: {
       members: 'Sharing is on. Other people may be using it.',
       team: 'Team project. Other people may be using it.',

@@ -98,9 +98,6 @@ const common = {
     signOutAnyway: '그래도 로그아웃',
     cutItemsNotPasted: '잘라낸 항목을 아직 붙여넣지 않았어요. 로그아웃할까요?',
     cutItemsAreLost: '로그아웃하면 클립보드가 비워져 잘라낸 항목이 사라져요. 남겨 두려면 먼저 보드에 붙여넣어 주세요.',
-    filesNotUploaded: '아직 업로드되지 않은 파일이 있어요. 로그아웃할까요?',
-    filesStayHere:
-      '파일은 이 컴퓨터에 남아 있고, 여기서 다시 로그인하면 업로드돼요. 그 전에는 다른 컴퓨터에서 볼 수 없어요.',
     sharedProjects: {
       members: '공유가 켜져 있어요. 다른 사람이 쓰고 있을 수 있어요.',
       team: '팀 프로젝트예요. 다른 사람이 쓰고 있을 수 있어요.',

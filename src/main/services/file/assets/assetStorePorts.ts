@@ -12,7 +12,6 @@ export interface AssetStorePorts {
     startPrepared(input: PreparedTeamAssetInput): Promise<PreparedTeamAssetReceipt>;
     /** Returns whether any account has a pending team board image that still needs the local file. */
     isPending(assetId: string): Promise<boolean>;
-    hasUnsent(userId: string): Promise<boolean>;
   };
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup(request: {
@@ -28,7 +27,6 @@ export interface AssetStorePorts {
   localFirst: {
     /** Returns whether an upload of any account still needs the local file. */
     isAwaitingUpload(assetId: string): Promise<boolean>;
-    hasUnsent(userId: string): Promise<boolean>;
   };
   imageEditorTiming: {
     note(record: Record<string, unknown>): void;
@@ -74,12 +72,11 @@ export const assetStorePorts: AssetStorePorts = {
       throw codedError('team_assets_unavailable');
     },
     isPending: async () => false,
-    hasUnsent: async () => false,
   },
   preparedReferences: {
     schedulePreSubmitPreparedReferenceCleanup: async () => ({ ok: false, reason: 'prepared_references_unavailable' }),
   },
-  localFirst: { isAwaitingUpload: async () => false, hasUnsent: async () => false },
+  localFirst: { isAwaitingUpload: async () => false },
   imageEditorTiming: { note: () => {} },
 };
 

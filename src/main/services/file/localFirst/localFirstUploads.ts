@@ -3,8 +3,6 @@ import { PATHS } from '../../../utils/appPaths.ts';
 import { localFileStorageService as files } from '../../storage/localFileStorageService.ts';
 import { createAssetLocalFirstOutbox } from './assetLocalFirstOutbox.ts';
 import { createAssetLocalFirstUploadCoordinator } from './assetLocalFirstUploadCoordinator.ts';
-import { hasUnreadable } from './localFirstOutboxFolder.ts';
-import { isRemoved, isUnfinished } from './localFirstOutboxRecord.ts';
 import { createUnfinishedUploads } from './unfinishedUploads.ts';
 
 /**
@@ -25,13 +23,6 @@ export function createLocalFirstUploads() {
   return {
     coordinator,
     isAwaitingUpload: outbox.namesAsset,
-    async hasUnsent(userId: string): Promise<boolean> {
-      const scanned = await outbox.list(userId);
-      return (
-        hasUnreadable(scanned) ||
-        scanned.records.some((record) => !record.terminal && !isRemoved(record) && isUnfinished(record))
-      );
-    },
     startUnfinishedUploads,
   };
 }

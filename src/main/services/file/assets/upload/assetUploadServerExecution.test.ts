@@ -6,7 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { createAssetUploadRecoveryJournal } from './assetUploadRecoveryJournal.ts';
 import { createAssetUploadServerExecution } from './assetUploadServerExecution.ts';
-import { finishInterruptedUploads, hasInterruptedUploads, uploadNeededImage } from './interruptedUploads.ts';
+import { finishInterruptedUploads, uploadNeededImage } from './interruptedUploads.ts';
 
 const ID = '22222222-2222-4222-8222-222222222222';
 const scope = { userId: '11111111-1111-4111-8111-111111111111', generation: 1 };
@@ -47,8 +47,6 @@ it('sends an image after the next start if the session had expired offline when 
     await expect(offline.upload({ ...asset, fileExt: 'png', buffer })).rejects.toMatchObject(refused);
   }
   expect(begin).not.toHaveBeenCalled();
-  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(true);
-  expect(await hasInterruptedUploads(scope.userId, journal, async () => false)).toBe(false);
 
   const online = start({ isSessionUsable: true });
   expect(await finishInterruptedUploads(scope, { journal, ...online })).toEqual({
@@ -57,7 +55,6 @@ it('sends an image after the next start if the session had expired offline when 
     refused: 0,
   });
   expect(begin).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ checksumSha256: assetId }));
-  expect(await hasInterruptedUploads(scope.userId, journal, async () => true)).toBe(false);
 });
 
 it.each([
@@ -77,8 +74,7 @@ it.each([
   ['the account changes during the attempt', 'asset_upload_server_account_changed'],
 ])('keeps an interrupted image, which only exists on this computer, if %s', async (_case, code) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const createdAt = new Date(Date.now() - 29 * 86_400_000).toISOString();
-  const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png', createdAt };
+  const image = { assetId, sizeBytes: buffer.length, mimeType: 'image/png', fileExt: 'png' };
   let records: object[] = [{ ...image, userId: scope.userId, writeId: ID, state: 'prepared' }];
   const journal = {
     list: async () => records as never,
@@ -91,11 +87,6 @@ it.each([
   };
   await finishInterruptedUploads(scope, { journal, settle });
   expect(records).toEqual([expect.objectContaining({ ...image, state: 'prepared' })]);
-  const isWarned = () => hasInterruptedUploads(scope.userId, journal, async () => true);
-  expect(await isWarned()).toBe(true);
-  vi.useFakeTimers({ now: Date.now() + 2 * 86_400_000, toFake: ['Date'] });
-  onTestFinished(() => void vi.useRealTimers());
-  expect(await isWarned(), 'after a month of refusals').toBe(false);
 });
 
 it.each([

@@ -2,10 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { codeOf } from '../../../../../shared/errors/codedError.ts';
 import { isUncertain } from '../../../../../shared/errors/uncertainFailure.ts';
-import { DAYS_IN_TRASH } from '../../../../../shared/limits.ts';
 import type { AccountScope } from '../../../../supabase/auth/authSessionProvider.ts';
 import { isNetworkFailure } from '../../../../utils/http.ts';
-import { localFileStorageService as files } from '../../../storage/localFileStorageService.ts';
 import { type ServerUpload, uploadAssetThroughServer } from './assetServerUpload.ts';
 import type { AssetUploadInput, AssetUploadRemoteResult } from './assetUploadContract.ts';
 import { preparedUpload } from './assetUploadRecords.ts';
@@ -85,7 +83,7 @@ export async function finishInterruptedUploads(
 
 /**
  * Records an image again if the server has refused it, because a refusal ends the record of its upload. Otherwise, the image
- * would never be uploaded, not even after the user has freed storage, and signing out would not warn that it is only here.
+ * would never be uploaded, not even after the user has freed storage.
  */
 export async function keepRefusedUpload(
   image: UnsentImage,
@@ -101,14 +99,14 @@ export async function keepRefusedUpload(
  */
 async function keepInterruptedUpload(record: AssetUploadRecoveryRecord, error: unknown, journal: Journal) {
   if (UNUSABLE_FILE_CODES.includes(codeOf(error))) return;
-  await recordAgain(record, journal, Date.parse(record.createdAt));
+  await recordAgain(record, journal);
 }
 
-async function recordAgain(image: UnsentImage, journal: Journal, createdAt = Date.now()): Promise<void> {
+async function recordAgain(image: UnsentImage, journal: Journal): Promise<void> {
   const { userId, assetId } = image;
   if ((await journal.list(userId)).some((record) => record.assetId === assetId)) return;
   const ids = { writeId: randomUUID(), beginRequestId: randomUUID(), finalizeRequestId: randomUUID() };
-  await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, createdAt));
+  await journal.createPrepared(preparedUpload({ ...image, scope: { userId } }, ids, Date.now()));
 }
 
 /**
@@ -142,23 +140,6 @@ function isRefusal(error: unknown): boolean {
 function uploadAfterOthers(asset: AssetUploadInput): Promise<AssetUploadRemoteResult> {
   const { expectedUserId: userId, assetId: hash, fileExt: ext, mimeType, buffer, expectedAccountScope } = asset;
   return uploadAssetThroughServer({ userId, hash, ext, mimeType, buffer, expectedAccountScope });
-}
-
-/**
- * Returns whether images of the account exist only on this computer, because their upload runs or was interrupted.
- * Ignores records whose local file is gone: signing out can't lose those images any more. Also ignores images that could not be
- * uploaded for a month, for example because the server refuses them: the user may have deleted them long ago.
- */
-export async function hasInterruptedUploads(
-  userId: string,
-  journal: Pick<AssetUploadRecoveryJournal, 'list'> = openAssetUploadRecoveryJournal(),
-  hasFile = (record: AssetUploadRecoveryRecord) => files.exists(execution.localAssetPath(record)),
-): Promise<boolean> {
-  const oldest = Date.now() - DAYS_IN_TRASH * 86_400_000;
-  const unsent = (await journal.list(userId)).filter(
-    (record) => !isStored(record) && Date.parse(record.createdAt) >= oldest,
-  );
-  return (await Promise.all(unsent.map(hasFile))).includes(true);
 }
 
 function isStored(record: AssetUploadRecoveryRecord): boolean {
