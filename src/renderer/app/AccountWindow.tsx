@@ -7,9 +7,8 @@ import { registerAiTools, toolPages } from '../ai/tools/registry.ts';
 import { useUnsyncedEdits } from '../documents/office/newVersions.ts';
 import { UnopenedFile } from '../documents/office/UnopenedFile.tsx';
 import { useConflictCopyNotice } from '../documents/slides/useConflictCopyNotice.ts';
-import { sendUnsentSlides, useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
+import { useUnsentDrafts } from '../documents/useUnsentDrafts.ts';
 import { HelpGuideProvider } from '../home/help/HelpGuideProvider.tsx';
-import { useReloadWithProjects } from '../home/useReloadWithProjects.ts';
 import { IMAGE_EDITOR_TOOLS } from '../imageEditor/ai/editorTools.ts';
 import { useLibraryRequests } from '../library/board/useLibraryRequests.ts';
 import { FileViewer } from '../library/files/FileViewer.tsx';
@@ -58,7 +57,6 @@ export function AccountWindow({ user, locked }: { user: SessionUser; locked: boo
   useBrokenPage();
   useAccountProjects();
   useUnsentDrafts(user.id);
-  useReloadWithProjects(sendUnsentSlides);
   useConflictCopyNotice();
   useAccountJobs();
   useLibraryRequests();

@@ -92,11 +92,6 @@ export function useUnsentDrafts(userId: string): void {
   }, [userId]);
 }
 
-/** Call it when projects are listed again: the server has refused the edits of their slides in the meantime. */
-export async function sendUnsentSlides(): Promise<void> {
-  await invokeMain('drawing-document:send-unsent', {});
-}
-
 /** Without a notice, the changes would stay on this computer until the user happens to open the document here again. */
 export async function showConflicts(unsent: readonly UnsentDraft[]): Promise<void> {
   const scope = captureAccountScope();

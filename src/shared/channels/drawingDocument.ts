@@ -263,8 +263,6 @@ export interface DrawingDocumentCalls {
     OfDocument & { targetBoardId?: ProjectId },
     DrawingDocumentReply<{ copyId: string | null }>
   >;
-  /** Sends the edits of all documents that the server lacks. The answer doesn't wait for that. */
-  'drawing-document:send-unsent': Call<object, DrawingDocumentReply>;
   'drawing-document:server-status': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;
   /** Uploads a document that exists only on this computer. */
   'drawing-document:server-link': Call<OfDocument, DrawingDocumentReply<{ status: DrawingServerStatus }>>;

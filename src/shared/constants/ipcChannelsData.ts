@@ -266,7 +266,6 @@ export const ipcChannelsData = {
     READ_OVERLAY_MEDIA: 'drawing-document:read-overlay-media',
     LIST_UNSENT: 'drawing-document:list-unsent',
     REMOVE_UNSENT: 'drawing-document:remove-unsent',
-    SEND_UNSENT: 'drawing-document:send-unsent',
     SERVER_STATUS: 'drawing-document:server-status',
     SERVER_LINK: 'drawing-document:server-link',
     AI_DRAFT_LIST: 'drawing-document:ai-draft-list',

@@ -9,7 +9,7 @@ import type { AppChannels } from '../../bridge/channels.ts';
 import { bytesOf } from '../../utils/byteSlices.ts';
 import { localFileStorageService as files } from '../storage/localFileStorageService.ts';
 import type { DrawingCoordinator } from './drawingCoordinator.ts';
-import { bindDrawingPlatform, drawingDocuments, sendUnsentSoon } from './drawingDocuments.ts';
+import { bindDrawingPlatform, drawingDocuments } from './drawingDocuments.ts';
 import type { MarkupAiDrafts } from './syncContract.ts';
 
 type Platform = Pick<Desktop, 'windows' | 'schemes' | 'dialogs'>;
@@ -52,10 +52,6 @@ export function createDrawingDocumentService(platform: Platform) {
     'drawing-document:list-unsent': (documents, payload) => documents.listUnsent(payload),
     'drawing-document:remove-unsent': (documents, payload, { sender }) =>
       documents.removeUnsent(payload, holderOf(documents, sender)),
-    async 'drawing-document:send-unsent'() {
-      sendUnsentSoon();
-      return { ok: true };
-    },
     'drawing-document:server-status': (documents, payload) => documents.serverStatus(payload),
     'drawing-document:server-link': (documents, payload, { sender }) =>
       documents.linkToServer(payload, holderOf(documents, sender)),

@@ -38,17 +38,13 @@ export function bindDrawingPlatform(desktop: DrawingPlatform): void {
     const unsent = await (await opened)?.listUnsent({});
     return !unsent || (unsent.ok && unsent.documents.length === 0);
   });
-  afterEachSignIn(sendUnsentSoon);
+  afterEachSignIn(() => sendUnsentIn(SEND_AFTER_MS));
 }
 
 /**
  * Sends what could not be sent before, for example because the account had lost a project. Otherwise, colleagues would
  * not get these edits until the user opens that project here again.
  */
-export function sendUnsentSoon(): void {
-  sendUnsentIn(SEND_AFTER_MS);
-}
-
 function sendUnsentIn(delayMs: number): void {
   clearTimeout(sending);
   const current = setTimeout(async () => {
