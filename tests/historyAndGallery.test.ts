@@ -1,5 +1,6 @@
 /** The history page of an account, and the gallery where it publishes results. */
-import { readdir } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { LocalCloud, Program } from './support/program.ts';
@@ -23,7 +24,7 @@ async function create(page: Page, prompt: string, count: number): Promise<void> 
   await vi.waitFor(async () => expect(await cloud.sql('select id from history')).toHaveLength(count), PATIENCE);
 }
 
-test('finds, saves, stars, publishes and deletes results, and shows others only the published ones', async () => {
+test('finds, saves, publishes and deletes results, and shows others only the published ones', async () => {
   const [program, page] = mina;
   await create(page, '대리석 욕실', 1);
   await create(page, '참나무 거실', 2);
@@ -31,14 +32,12 @@ test('finds, saves, stars, publishes and deletes results, and shows others only 
   const cards = page.locator('[data-entry]');
   await vi.waitFor(async () => expect(await cards.count()).toBe(2), PATIENCE);
 
-  await cards.first().click({ modifiers: ['ControlOrMeta'] });
-  await cards.last().click({ modifiers: ['Shift'] });
-  const folder = await makeSharedFolder();
-  program.dialogs.answer('open', [folder]);
+  const file = join(await makeSharedFolder(), 'result.png');
+  program.dialogs.answer('save', file);
+  await cards.first().click();
   await button(page, '다운로드').click();
-  await page.getByText('파일 2개를 저장했어요.').waitFor();
-  expect(await readdir(folder)).toHaveLength(2);
-  await button(page, '선택 해제').click();
+  await vi.waitFor(() => access(file), PATIENCE);
+  await page.keyboard.press('Escape');
 
   await page.getByLabel('기록 검색').fill('욕실');
   await vi.waitFor(async () => expect(await cards.count()).toBe(1), PATIENCE);

@@ -27,10 +27,6 @@ type Failed = { success: false; error: string };
 export type DownloadAnswer =
   { success: true; path: string; filePath: string; fileName: string; size: number | null } | Cancelled | Failed;
 
-/** `failed` is the number of files that couldn't be saved, and `error` the code of the last such failure. */
-export type FolderDownloadAnswer =
-  { success: true; folder: string; saved: number; failed: number; error?: string } | Cancelled | Failed;
-
 export interface PrintRequest {
   /** The complete document, including its CSS rules for pages. */
   html: string;
@@ -75,6 +71,4 @@ export interface ExportCalls {
   'export:page-print': Call<PrintRequest & { landscape?: boolean }, { success: true } | Cancelled | Failed>;
   /** Images are converted to a format that other programs can open. */
   'export:save-download-interactive': Call<DownloadRequest | DownloadSource, DownloadAnswer>;
-  /** Saves several files to a folder that the user chooses. Existing files are not overwritten. */
-  'export:save-downloads-to-folder': Call<{ files: readonly DownloadRequest[] }, FolderDownloadAnswer>;
 }

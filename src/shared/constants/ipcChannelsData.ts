@@ -302,7 +302,6 @@ export const ipcChannelsData = {
     PAGE_PRINT_TO_PDF: 'export:page-print-to-pdf',
     PAGE_PRINT: 'export:page-print',
     SAVE_DOWNLOAD_INTERACTIVE: 'export:save-download-interactive',
-    SAVE_DOWNLOADS_TO_FOLDER: 'export:save-downloads-to-folder',
   },
   FILE_LIBRARY: {
     SNAPSHOT: 'file-library:snapshot',

@@ -4,7 +4,6 @@ import { randomUUID } from 'node:crypto';
 import type { ChannelEvent, Desktop, FileFilter } from '../../../desktop/contract.ts';
 import { maskEngineNamesInFileName } from '../../../shared/ai/engineAliases.ts';
 import type { DownloadAnswer, DownloadRequest, DownloadSource } from '../../../shared/channels/export.ts';
-import type { Calls } from '../../../shared/channels/index.ts';
 import { MAX_DOWNLOAD_BUFFER_BYTES } from '../../../shared/constants/downloadLimitsData.ts';
 import { IPC_CHANNELS } from '../../../shared/constants/ipcChannels.ts';
 import { codedError, messageOf } from '../../../shared/errors/codedError.ts';
@@ -32,8 +31,6 @@ import { downloadToFile } from './webDownload.ts';
 export type DialogHost = Pick<Desktop, 'dialogs' | 'windows'>;
 type SaveHost = DialogHost & Pick<Desktop, 'application'>;
 
-type FolderCall = Calls['export:save-downloads-to-folder'];
-
 const DATA_URL_HEAD = /^data:[^;,]*(;base64)?,$/;
 const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
 
@@ -41,41 +38,6 @@ export function registerDownloadHandlers(channels: AppChannels, host: SaveHost):
   channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOAD_INTERACTIVE, (request, event) =>
     saveDownloadInteractive(request, event, host),
   );
-  channels.handle(IPC_CHANNELS.EXPORT.SAVE_DOWNLOADS_TO_FOLDER, (request, event) =>
-    saveDownloadsToFolder(request, event, host),
-  );
-}
-
-export async function saveDownloadsToFolder(
-  { files: wanted }: FolderCall['argument'],
-  { sender }: Pick<ChannelEvent, 'sender'>,
-  { dialogs, windows }: DialogHost,
-): Promise<FolderCall['answer']> {
-  const [folder] = await dialogs.open({ window: windows.fromPage(sender), folder: true });
-  if (!folder) return { success: false, canceled: true };
-  let saved = 0;
-  let failure: string | undefined;
-  /** Kept until the end, so that no two files of the selection differ only in the case of their names. */
-  const targets: string[] = [];
-  // Process one file after another, because each can be as large as a photograph.
-  for (const { source, defaultName, mimeType } of wanted) {
-    const temporary: string[] = [];
-    try {
-      const { resolved, name } = await prepareDownload({ source, defaultName, mimeType }, temporary);
-      const target = await reservePath(files.join(folder, name), { mayReplace: false });
-      targets.push(target);
-      await saveAtomically(target, resolved ?? (await resolveSource(source, temporary)));
-      rememberChosenFiles(target);
-      saved += 1;
-    } catch (error) {
-      console.warn('[downloadSaveService] one of several files was not saved:', messageOf(error));
-      failure = errorTextForPage(error, 'download_save_failed');
-    } finally {
-      for (const file of temporary) await files.removeFile(file).catch(() => {}); // The temporary folder is cleaned up later anyway.
-    }
-  }
-  for (const target of targets) releasePath(target);
-  return { success: true, folder, saved, failed: wanted.length - saved, ...(failure && { error: failure }) };
 }
 
 /**
@@ -109,7 +71,7 @@ export async function saveDownloadInteractive(
     const options = { window, defaultPath: name, filters: filtersFor(name, mimeType) };
     const choosePath = async (title?: string) => {
       const chosen = await dialogs.save({ ...options, ...(title && { title }) });
-      return chosen && reservePath(chosen, { mayReplace: true });
+      return chosen && reservePath(chosen);
     };
     target = await choosePath();
     if (!target) return { success: false, canceled: true };

@@ -12,7 +12,7 @@ import type { DownloadRequest } from '../../../shared/channels/export.ts';
 import { bindAppPaths } from '../../utils/appPaths.ts';
 import { writeImageUrlToClipboard } from './clipboardHandlers.ts';
 import { prepareImageDownload } from './downloadImageFormat.ts';
-import { saveDownloadInteractive, saveDownloadsToFolder } from './downloadSaveService.ts';
+import { saveDownloadInteractive } from './downloadSaveService.ts';
 import { openFilesDialog } from './fileDialogHandlers.ts';
 import { normalizePrintScale, printHtmlToPdf, printHtmlToPrinter } from './htmlToPdfService.ts';
 import { readChosenFile, rememberChosenFiles, requireOpenableFile, requireReadableFile } from './localFileAccess.ts';
@@ -135,19 +135,6 @@ describe('saving a file', () => {
     // The user has agreed to replace it.
     expect(await download(request('third'))).toMatchObject({ fileName: 'film.txt' });
     expect(fs.readFileSync(at('film.txt'), 'utf8')).toBe('third');
-  });
-
-  it('saves several files in a folder without replacing any', async () => {
-    fs.mkdirSync(at('photos'));
-    fs.writeFileSync(at('photos', 'sofa.txt'), 'old');
-    open.mockResolvedValue([at('photos')]);
-    const names = ['sofa.txt', 'Chair.txt', 'chair.txt', '소파.txt', '소파.txt'.normalize('NFD')];
-    const selection = names.map((defaultName) => ({ source: { dataUrl: 'data:,new' }, defaultName }));
-    const saveAll = () => saveDownloadsToFolder({ files: selection }, EVENT, host);
-    expect(await Promise.all([saveAll(), saveAll()])).toMatchObject([{ saved: 5 }, { saved: 5 }]);
-    const saved = fs.readdirSync(at('photos')).map((name) => name.normalize('NFC').toLowerCase());
-    expect(new Set(saved).size).toBe(11);
-    expect(fs.readFileSync(at('photos', 'sofa.txt'), 'utf8')).toBe('old');
   });
 
   it('keeps the old file if writing the new one fails', async () => {

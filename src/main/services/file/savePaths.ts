@@ -8,15 +8,15 @@ const reserved = new Set<string>();
 const keyOf = (path: string) => path.normalize('NFC').toLowerCase();
 
 /**
- * Returns the path, or "Sofa (2).png" if another file is being saved as "Sofa.png". Without `mayReplace`, it also leaves
- * existing files alone. Call `releasePath` when the file has been saved.
+ * Returns the path, or "Sofa (2).png" if another file is being saved as "Sofa.png". Call `releasePath` when the file has been
+ * saved.
  */
-export async function reservePath(wanted: string, { mayReplace }: { mayReplace: boolean }): Promise<string> {
+export async function reservePath(wanted: string): Promise<string> {
   const extension = files.extname(wanted);
   const base = wanted.slice(0, wanted.length - extension.length);
   for (let copy = 1; ; copy += 1) {
     const path = copy === 1 ? wanted : `${base} (${copy})${extension}`;
-    const isFree = (mayReplace && copy === 1) || !(await files.exists(path));
+    const isFree = copy === 1 || !(await files.exists(path));
     if (!isFree || reserved.has(keyOf(path))) continue;
     reserved.add(keyOf(path));
     return path;

@@ -33,7 +33,7 @@ import { HistoryDialog } from './HistoryDialog.tsx';
 import styles from './HistoryPage.module.css';
 import { canPublish, useHistoryList } from './historyList.ts';
 import { useLegacyHistoryLabelMigration } from './legacyLabels.ts';
-import { saveEntries, saveEntry } from './saveEntries.ts';
+import { saveEntry } from './saveEntries.ts';
 
 const PAGE_SIZE = 50;
 const ALL = 'all';
@@ -136,9 +136,6 @@ export default function HistoryPage() {
         <header className={styles.header}>
           <IconButton icon={X} label={t('clearSelection')} onClick={clearSelection} />
           <h1 role="status">{t('selected', { count: chosen.length })}</h1>
-          <Button icon={Download} disabled={isSelectingAll} onClick={() => void saveEntries(chosen)}>
-            {t('download')}
-          </Button>
           <Button icon={Trash2} disabled={isSelectingAll} onClick={() => void remove(chosen)}>
             {t('removeConfirm')}
           </Button>

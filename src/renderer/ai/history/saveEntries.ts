@@ -5,10 +5,8 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import type { HistoryDisplayEntry, HistoryEntry } from '../../../shared/history/historyEntry.ts';
 import { invokeMain } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
-import { holdWindowDuring } from '../../platform/closing/holdWindowDuring.ts';
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
-import { showSaveFailure } from '../../platform/downloads/saveFailures.ts';
-import { addToast, dismissToast } from '../../ui/index.ts';
+import { addToast } from '../../ui/index.ts';
 import { nameOfEntry } from './historyList.ts';
 import { getHistoryDisplayEntryById } from './historyReads.ts';
 
@@ -42,25 +40,8 @@ export async function saveEntry(entry: HistoryEntry): Promise<void> {
     if (!saved.success && !('canceled' in saved)) throw codedError(saved.error);
   } catch (error) {
     console.warn('[History] a result could not be saved:', codeOf(error) ?? messageOf(error));
-    addToast({ type: 'error', message: textOf('history:notSaved', { count: 1 }) });
+    addToast({ type: 'error', message: textOf('history:notSaved') });
   }
-}
-
-/** Saves the results in a folder that the user chooses. */
-export async function saveEntries(entries: readonly HistoryEntry[]): Promise<void> {
-  const saving = addToast({ message: textOf('history:saving'), duration: 0 });
-  const files = entries.filter(({ resultAssetId }) => resultAssetId).map(downloadOf);
-  const answer = await holdWindowDuring(invokeMain('export:save-downloads-to-folder', { files })).catch((error) => {
-    console.warn('[History] results could not be saved:', messageOf(error));
-    return null;
-  });
-  dismissToast(saving);
-  if (answer && 'canceled' in answer) return;
-  const saved = answer?.success ? answer.saved : 0;
-  const failed = entries.length - saved;
-  if (saved) addToast({ type: 'success', message: textOf('history:saved', { count: saved }) });
-  if (!failed || (answer && 'error' in answer && (await showSaveFailure(answer.error)))) return;
-  addToast({ type: 'error', message: textOf('history:notSaved', { count: failed }) });
 }
 
 function downloadOf(entry: HistoryEntry): DownloadRequest {
