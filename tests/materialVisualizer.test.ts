@@ -86,6 +86,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   await page.getByLabel(/너비$/).press('Enter');
   expect(await button(page, '저장').getAttribute('aria-busy')).toBeNull();
   await page.getByText('원근', { exact: true }).click();
+  await page.locator('[data-material-processing-area="mask"] path').waitFor();
   await page.getByRole('button', { name: '소실점' }).press('ArrowUp');
   await page.getByText('직접 맞춘 원근이에요', { exact: false }).waitFor();
 

@@ -1,6 +1,6 @@
 /** The material of the selected surface, with the settings for its position and lighting. */
 
-import { RotateCcw, RotateCcwSquare } from 'lucide-react';
+import { Info, RotateCcw, RotateCcwSquare } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -152,6 +152,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
             onClick={() => onChange(LAYING_DEFAULTS)}
           />
         </span>
+        <IconButton icon={Info} size="sm" label={t('material.correction')} data-testid="texture-correction-info" />
       </span>
     </>
   );

@@ -10,6 +10,7 @@ import { MaskUndo } from '../kit/mask/MaskTools.tsx';
 import { LivePicture } from '../kit/viewer/LivePicture.tsx';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { CageLayer } from './CageLayer.tsx';
+import { ProcessingAreaOutline } from './ProcessingAreaOutline.tsx';
 import { useSurfaceMask } from './useSurfaceMask.ts';
 import { createPictureDrawing, type LaidPicture, laidSurfaces } from './visualizerDrawing.ts';
 import type { VisualizerWork } from './visualizerWork.ts';
@@ -73,6 +74,7 @@ export function VisualizerStage({ work, view, image, name, assets, assetId }: Vi
     >
       <img src={image.src} alt={name} draggable={false} />
       {laid}
+      {view === 'perspective' && <ProcessingAreaOutline shapes={mask.shapes} size={size} />}
       {view === 'perspective' && cage && <CageLayer size={size} cage={cage} onChange={work.dragCage} />}
     </PictureViewer>
   );

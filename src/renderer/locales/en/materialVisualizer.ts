@@ -49,6 +49,8 @@ const materialVisualizer: English<typeof korean> = {
     rotation: 'Direction',
     offsetX: 'Horizontal offset',
     offsetY: 'Vertical offset',
+    correction:
+      'The material is corrected to match the perspective of the photo. If it looks skewed, adjust it under “Perspective”.',
   },
   previewControls: { rotateLeft90: 'Rotate left by 90°', reset: 'Reset' },
   light: {

@@ -46,6 +46,7 @@ const materialVisualizer = {
     rotation: '방향',
     offsetX: '가로 위치',
     offsetY: '세로 위치',
+    correction: '자재는 사진의 원근에 맞춰 보정돼요. 비뚤어 보이면 ‘원근’에서 고쳐 주세요.',
   },
   previewControls: { rotateLeft90: '왼쪽으로 90° 회전', reset: '초기화' },
   light: {
