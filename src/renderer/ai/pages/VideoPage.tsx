@@ -58,7 +58,12 @@ export default function VideoPage({ params }: PageProps) {
             />
           )}
           {mode === 'frames' ? (
-            <FrameFields session={session} endAssetId={endAssetId} onEnd={(end) => change({ endAssetId: end })} />
+            <FrameFields
+              boardId={boardId}
+              start={source}
+              endAssetId={endAssetId}
+              onEnd={(end) => change({ endAssetId: end })}
+            />
           ) : (
             <ReferenceInputs session={session} settings={settings} onChange={change} />
           )}

@@ -1,6 +1,7 @@
 import { Maximize2, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { PlainRecord } from '../../../../shared/board/model.ts';
 import { useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import { selectedItems } from '../../../board/canvas/selection.ts';
@@ -14,12 +15,14 @@ import styles from './Dock.module.css';
 
 interface PictureDockProps extends DockPanelProps {
   tool: string;
+  /** Passed to the page of the tool if the user opens it. */
+  settings?: PlainRecord | undefined;
   /** Renders the actions for the selected picture. */
   children: (item: SceneItem) => ReactNode;
 }
 
 /** The panel of a tool that works on the selected picture. */
-export function PictureDock({ tool, menu, close, children }: PictureDockProps) {
+export function PictureDock({ tool, settings, menu, close, children }: PictureDockProps) {
   const { t } = useTranslation(['aiTools', 'img2style', 'common']);
   const canvas = useCanvas();
   const scene = useCanvasState((state) => state.scene);
@@ -50,7 +53,7 @@ export function PictureDock({ tool, menu, close, children }: PictureDockProps) {
           size="sm"
           label={t('openPage')}
           tipSide="top"
-          onClick={() => void openToolWith(canvas, item?.node ?? null, tool)}
+          onClick={() => void openToolWith(canvas, item?.node ?? null, tool, settings)}
         />
       </div>
     </div>

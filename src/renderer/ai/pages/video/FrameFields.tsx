@@ -3,33 +3,36 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { replacePicture } from '../../kit/page/toolState.ts';
-import type { ToolSession } from '../../kit/page/useTool.ts';
 import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { SourcePicker } from '../../kit/source/SourcePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
+import type { SourcePicture } from '../../kit/source/sourcePicture.ts';
 import styles from './VideoPage.module.css';
 
 interface FrameFieldsProps {
-  session: ToolSession;
+  boardId: ProjectId | null;
+  /** Undefined on a board, where the selected picture is the first frame. */
+  start?: SourcePicture | null;
   endAssetId: string | null;
   onEnd: (assetId: string | null) => void;
 }
 
 /** The first and the last frame of the video. */
-export function FrameFields({ session, endAssetId, onEnd }: FrameFieldsProps) {
+export function FrameFields({ boardId, start, endAssetId, onEnd }: FrameFieldsProps) {
   const { t } = useTranslation('video');
   const [picking, setPicking] = useState<'start' | 'end' | null>(null);
-  const { source, boardId } = session;
   return (
     <fieldset className={styles.frames}>
       <legend>{t('frames')}</legend>
-      <Frame
-        label={t('start')}
-        action={t('chooseStart')}
-        assetId={source?.assetId ?? null}
-        boardId={source?.boardId ?? null}
-        onPick={() => setPicking('start')}
-      />
+      {start !== undefined && (
+        <Frame
+          label={t('start')}
+          action={t('chooseStart')}
+          assetId={start?.assetId ?? null}
+          boardId={start?.boardId ?? null}
+          onPick={() => setPicking('start')}
+        />
+      )}
       <Frame
         label={t('end')}
         action={t('chooseEnd')}

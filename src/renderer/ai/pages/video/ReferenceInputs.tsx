@@ -21,7 +21,7 @@ import { videoTier } from '../../tools/videoOptions.ts';
 import styles from './VideoPage.module.css';
 
 interface ReferenceInputsProps {
-  session: ToolSession;
+  session: Pick<ToolSession, 'boardId' | 'isStarting' | 'whileStarting'>;
   settings: VideoSettings;
   onChange: (changes: Partial<VideoSettings>) => void;
 }

@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { expect, test, vi } from 'vitest';
+import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { openTestScreen } from '../../../ui/testScreen.ts';
+
+const { runTool } = vi.hoisted(() => ({ runTool: vi.fn() }));
+vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
+  useCanvas: () => ({ assets: {}, board: { boardId: 'b' } }),
+}));
+vi.mock('./PictureDock.tsx', () => ({
+  PictureDock: ({ children }: { children: (item: SceneItem) => unknown }) => children({ id: 'photo' } as SceneItem),
+}));
+vi.mock('../../pages/video/FrameFields.tsx', () => ({
+  FrameFields: ({ onEnd }: { onEnd: (assetId: string) => void }) => (
+    <button type="button" data-pick onClick={() => onEnd('end')} />
+  ),
+}));
+vi.mock('../../pages/video/ReferenceInputs.tsx', () => ({
+  ReferenceInputs: ({ onChange }: { onChange: (changes: object) => void }) => (
+    <button type="button" data-pick onClick={() => onChange({ referenceAssetIds: ['sofa'] })} />
+  ),
+}));
+vi.mock('../runTool.ts', () => ({ runTool }));
+
+import { VideoDock } from './VideoDock.tsx';
+
+test.each([
+  ['the end frame', 'frames', { mode: 'frames', endAssetId: 'end' }],
+  ['references, with a model that supports them', 'references', { mode: 'references', referenceAssetIds: ['sofa'] }],
+])('creates a video with %s', async (_, mode, settings) => {
+  const { screen, close } = await openTestScreen(<VideoDock menu={null} close={() => {}} />);
+  const click = (selector: string) => act(async () => screen.querySelector<HTMLElement>(selector)?.click());
+  await click(`input[value="${mode}"]`);
+  await click('[data-pick]');
+  await click('button');
+  expect(runTool).toHaveBeenLastCalledWith(
+    expect.anything(),
+    { id: 'photo' },
+    'video',
+    expect.objectContaining(settings),
+  );
+  await close();
+});
