@@ -13,7 +13,6 @@ const useProfileName = create<{ name: string | null }>(() => ({ name: null }));
 /** Keeps the name up to date in this window, because the user may change it on another computer. */
 export function useProfileNameUpdates(user: SessionUser | null): void {
   const refresh = () => void (user && readProfileName());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another user has another name
   useEffect(refresh, [user]);
   useReturnToWindow(refresh);
 }
