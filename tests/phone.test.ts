@@ -167,3 +167,23 @@ it('uploads photos, which two computers add only once, in a frame for each day',
   const notices = async () => (await Promise.all(desks.map(([, desk]) => button(desk, '보기').count()))).sort();
   await expect.poll(notices).toEqual([0, 1]);
 });
+
+it('selects several items with long presses', async () => {
+  await tapInNewView('New project');
+  for (const words of ['Hall', 'Attic']) {
+    await tap('Add');
+    await tap('Sticker');
+    await tap('Add to board');
+    await page.keyboard.type(words);
+    await fingers.tapAt({ x: 340, y: 160 });
+  }
+  await tap('Fit');
+  const hall = middleOf(await boxWhenStill(nodes().first()));
+  const attic = middleOf(await boxWhenStill(nodes().last()));
+  const align = button(page, 'Align');
+  await fingers.tapAt(hall);
+  await fingers.holdAt(attic, () => align.waitFor());
+  await align.waitFor();
+  await fingers.holdAt(hall, () => align.waitFor({ state: 'hidden' }));
+  await button(page, 'Lock').waitFor();
+});

@@ -35,6 +35,12 @@ export async function createTouchInput(page: Page) {
 
   return {
     tapAt,
+    /** Keeps the finger down until the function has returned. */
+    async holdAt(finger: Finger, until: () => Promise<unknown>): Promise<void> {
+      await touch('touchStart', [finger]);
+      await until();
+      await touch('touchEnd');
+    },
     async tap(target: Locator, options?: { timeout: number }): Promise<void> {
       // Waits until the element has stopped moving and nothing covers it.
       await target.click({ ...options, trial: true });

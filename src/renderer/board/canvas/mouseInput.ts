@@ -33,6 +33,12 @@ export function followWheelAndMenu(canvas: BoardCanvasCore, element: HTMLElement
   function openMenu(event: MouseEvent): void {
     if (event.target instanceof Element && event.target.closest('[data-own-pointer]')) return;
     event.preventDefault();
+    // A long press on an item selects it, together with the others.
+    if (
+      isByFinger(event) &&
+      hitAt(canvas, canvas.viewport.toBoard({ x: event.clientX, y: event.clientY }), event.target)
+    )
+      return;
     // The menu and the next keys are for what was clicked, and not for a text that is still open. Rendering at once also
     // removes a new text that was left empty. A new shape goes on waiting for its text.
     if (!canvas.state.getState().awaitingText) flushSync(() => canvas.editText(null));
@@ -126,9 +132,10 @@ function isOnWords(nodeId: string, place: Point): boolean {
  * count.
  */
 function isByKey(event: MouseEvent): boolean {
-  const isByFinger = event instanceof PointerEvent && isTouch(event);
-  return event.button !== 2 && !event.ctrlKey && !isByFinger;
+  return event.button !== 2 && !event.ctrlKey && !isByFinger(event);
 }
+
+const isByFinger = (event: MouseEvent) => event instanceof PointerEvent && isTouch(event);
 
 function middleOfSelection({ state, viewport, content }: BoardCanvasCore): Point {
   const { scene, selection } = state.getState();

@@ -1,6 +1,7 @@
 /**
  * The select tool. A click selects an item; a drag moves the selection or draws a selection rectangle. On touch screens
- * a tap selects, and a drag pans the board unless it starts on a selected item.
+ * a tap selects, a long press adds an item to the selection or removes it, and a drag pans the board unless it starts on
+ * a selected item.
  */
 import { contains, overlaps, type Rect, rectBetween } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
@@ -13,6 +14,8 @@ import { frameAt, hitAt } from './hitTest.ts';
 import { beginMove } from './moveGesture.ts';
 import { beginPan, isTouch } from './touch.ts';
 
+const LONG_PRESS_MS = 500;
+
 export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   const { selection } = canvas.state.getState();
   const viewport = canvas.viewport.get();
@@ -24,6 +27,16 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
   if (id !== undefined && !wasSelected && !isFinger) select(canvas, kind, id, isAdding);
   canvas.pendingSelection.current = (wasSelected && !isAdding && item?.id) || null;
   let gesture: Gesture | null = null;
+  let isLongPress = false;
+  // Not the event `contextmenu`: some systems send it only after the finger was lifted, which has selected the item.
+  const longPress =
+    isFinger && id !== undefined
+      ? setTimeout(() => {
+          isLongPress = true;
+          if (wasSelected) deselect(canvas, kind, id);
+          else select(canvas, kind, id, true);
+        }, LONG_PRESS_MS)
+      : undefined;
   const canMove = id !== undefined && kind !== 'edges' && !(item && isLocked(item.node)) && (!isFinger || wasSelected);
   const beginElsewhere = () => {
     if (isFinger) return beginPan({ canvas, point, event });
@@ -37,13 +50,16 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
     },
     move(next, keys) {
       const pixels = Math.hypot(next.x - point.x, next.y - point.y) * viewport.zoom;
-      if (!gesture && pixels < CLICK_DISTANCE) return;
+      if (isLongPress || (!gesture && pixels < CLICK_DISTANCE)) return;
+      clearTimeout(longPress);
       gesture ??= wasSelected && item ? dragInside(canvas, item, point) : null;
       gesture ??= canMove ? beginMove(canvas, point, item?.id) : beginElsewhere();
       gesture?.move(next, keys);
     },
     end(keys) {
+      clearTimeout(longPress);
       canvas.pendingSelection.current = null;
+      if (isLongPress) return;
       if (gesture) gesture.end(keys);
       else if (id === undefined) selectFrameOrNothing(canvas, point, keys);
       else if (wasSelected && item && pressAgain(canvas, item, point, keys)) return;
@@ -51,6 +67,7 @@ export const beginSelect: BeginGesture = ({ canvas, point, event }) => {
       else if (wasSelected || isFinger) select(canvas, kind, id, false);
     },
     cancel() {
+      clearTimeout(longPress);
       canvas.pendingSelection.current = null;
       gesture?.cancel();
     },
