@@ -86,6 +86,13 @@ it('edits a board', async () => {
   await tap('Sticker');
   await tap('Add to board');
   await page.keyboard.type('Measure the stairs');
+  // The on-screen keyboard opens.
+  await page.setViewportSize({ ...PHONE, height: 400 });
+  const words = page.getByText('Measure the stairs');
+  await expect.poll(async () => middleOf(await boxWhenStill(words)).y).toBeLessThan(400);
+  // Fails if something covers the text.
+  await words.click({ trial: true });
+  await page.setViewportSize(PHONE);
   await fingers.tapAt({ x: 340, y: 160 });
 
   await dragNode({ x: 60, y: 200 }, { x: 40, y: 60 });

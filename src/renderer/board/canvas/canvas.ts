@@ -120,6 +120,11 @@ export interface CanvasOptions {
 
 export type BoardCanvasCore = ReturnType<typeof createCanvas>;
 
+/** Returns whether a text or a table cell is open. False while a cell is only selected. */
+export function isTextOpen({ editing, cells }: Pick<CanvasState, 'editing' | 'cells'>): boolean {
+  return editing !== null || cells?.selection.mode === 'editing';
+}
+
 export function createCanvas({
   board,
   assets,
@@ -229,13 +234,7 @@ export function createCanvas({
    * place, and the text would leave the window.
    */
   function isBusy(): boolean {
-    return isGestureRunning.current || isTyping();
-  }
-
-  /** Returns whether a text or a table cell is open. */
-  function isTyping(): boolean {
-    const { editing, cells } = state.getState();
-    return editing !== null || cells?.selection.mode === 'editing';
+    return isGestureRunning.current || isTextOpen(state.getState());
   }
 
   return {
@@ -286,7 +285,7 @@ export function createCanvas({
      * is selected.
      */
     selectAdded(selection: NewSelection, selectedBefore = selectedIds()): void {
-      if (isTyping() || ![selectedBefore, lastAdded].includes(selectedIds())) return;
+      if (isTextOpen(state.getState()) || ![selectedBefore, lastAdded].includes(selectedIds())) return;
       select(selection);
       lastAdded = selectedIds();
     },

@@ -1,5 +1,5 @@
 import { followWorkArea } from '../../ui/workArea.ts';
-import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, isTextOpen } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { handleBoardKey } from './boardKeys.ts';
 import { isBoardCovered, isEditingText, isInSidePanel, isLetter, isOnBoardPage } from './isEditableTarget.ts';
@@ -29,7 +29,8 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
     if (event.defaultPrevented || !isForBoard(event)) return;
     // A slider or a button can have the focus while a text is open. Its next letters must not choose tools, and Backspace
     // must not delete the whole text.
-    const isForText = (event.key !== ' ' && isLetter(event)) || (isErasing(event) && isTextOpen(canvas));
+    const isForText =
+      (event.key !== ' ' && isLetter(event)) || (isErasing(event) && isTextOpen(canvas.state.getState()));
     if (isForText && !isEditingText(event.target) && focusOpenText(element)) return;
     // The browser sends paste events only if an element has the focus.
     if (event.target === document.body) takeFocus(element);
@@ -71,12 +72,6 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
 }
 
 const isErasing = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete';
-
-/** False while a cell is only selected, because these keys then clear it. */
-function isTextOpen({ state }: BoardCanvasCore): boolean {
-  const { editing, cells } = state.getState();
-  return editing !== null || cells?.selection.mode === 'editing';
-}
 
 /** Returns the focus to the text or cell that is being edited. Returns false if there is none. */
 export function focusOpenText(board: HTMLElement): boolean {

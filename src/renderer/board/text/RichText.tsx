@@ -100,7 +100,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   useEffect(() => sync.current?.(html, isComposing.current), [html]);
 
   useEffect(() => {
-    if (!isWaiting && element.current) zoomInOnText(canvas, element.current);
+    return isWaiting || !element.current ? undefined : zoomInOnText(canvas, element.current);
   }, [canvas, isWaiting]);
 
   useEffect(

@@ -8,7 +8,7 @@ import { ErrorBoundary } from '../../platform/errors/ErrorBoundary.tsx';
 import type { ActionGroup } from '../actions/boardAction.ts';
 import { removeSelection, toggleLock } from '../actions/selectionEdits.ts';
 import { useBoardView, useCanvas, useCanvasState, useViewport } from '../canvas/CanvasContext.ts';
-import { type BoardCanvasCore, SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
+import { type BoardCanvasCore, isTextOpen, SELECT_TOOL, type Selection } from '../canvas/canvas.ts';
 import type { Scene, SceneItem } from '../canvas/scene.ts';
 import { isLocked, selectionBounds } from '../canvas/selection.ts';
 import { duplicateSelection } from '../clipboard/copies.ts';
@@ -46,13 +46,16 @@ const DOCKED_GROUPS: readonly ActionGroup[] = ['clipboard', 'file', 'arrange', '
 export function NodeToolbar({ docked = false }: { docked?: boolean }) {
   const { t } = useTranslation('canvas');
   const canvas = useCanvas();
-  const { scene, selection, draft, toolbarHidden, cells, tool } = useCanvasState((state) => state);
+  const state = useCanvasState((current) => current);
+  const { scene, selection, draft, toolbarHidden, cells, tool } = state;
   const flowStrokes = useBoardView(({ content }) => content.flowStrokes);
   const isEditable = useBoardView(({ editable }) => editable);
   const edges = useBoardView(({ content }) => content.edges);
   const bounds = selectionBounds(scene, flowStrokes, selection) ?? edgeBounds(scene, edges, selection);
   // Hidden while another tool is active, because it would cover the area where the user wants to work.
   if (!isEditable || draft || toolbarHidden.size || !bounds || tool !== SELECT_TOOL) return null;
+  // The on-screen keyboard leaves only enough room for the text.
+  if (docked && isTextOpen(state)) return null;
   const items = [...selection.nodes].flatMap((id) => scene.byId.get(id) ?? []);
   const [first] = items;
   const isOneKind = items.every(({ node }) => node.type === first?.node.type);

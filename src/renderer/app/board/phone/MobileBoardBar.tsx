@@ -6,7 +6,7 @@ import { type ComponentProps, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fitBoard } from '../../../board/actions/viewActions.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../../../board/canvas/CanvasContext.ts';
-import { SELECT_TOOL } from '../../../board/canvas/canvas.ts';
+import { isTextOpen, SELECT_TOOL } from '../../../board/canvas/canvas.ts';
 import { ActionButtons } from '../../../board/toolbar/ActionButtons.tsx';
 import { NodeToolbar } from '../../../board/toolbar/NodeToolbar.tsx';
 import type { BoardTool } from '../../../board/tools/boardTool.ts';
@@ -26,6 +26,7 @@ export function MobileBoardBar() {
   const canvas = useCanvas();
   const isEditable = useBoardView(({ editable }) => editable);
   const tool = canvas.features.toolOf(useCanvasState((state) => state.tool));
+  const isWriting = useCanvasState(isTextOpen);
   const [sheet, setSheet] = useState<Sheet | null>(null);
   const close = () => setSheet(null);
   return (
@@ -38,7 +39,7 @@ export function MobileBoardBar() {
             <Suspense fallback={null}>
               <NodeToolbar docked />
             </Suspense>
-            <nav className={styles.bar} aria-label={t('board.bar')}>
+            <nav className={styles.bar} aria-label={t('board.bar')} hidden={isWriting}>
               <BarButton icon={Plus} label={t('board.add')} onClick={() => setSheet('add')} />
               {isEditable && (
                 <>

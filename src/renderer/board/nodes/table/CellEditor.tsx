@@ -89,7 +89,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   }, [isWaiting, caret]);
   useEffect(() => sync.current?.(text, isComposing.current), [text]);
   useEffect(() => {
-    if (!isWaiting && field.current) zoomInOnText(canvas, field.current);
+    return isWaiting || !field.current ? undefined : zoomInOnText(canvas, field.current);
   }, [canvas, isWaiting]);
   const write = () => {
     if (!isWaiting) return sync.current?.(latest.current.text, isComposing.current);
