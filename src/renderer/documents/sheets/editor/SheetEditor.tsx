@@ -5,7 +5,7 @@ import { useBoardTheme } from '../../../ui/appearance.ts';
 import { addToast } from '../../../ui/index.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
-import { createWorkbookEditor, type WorkbookEditor } from './workbookEditor.ts';
+import { createWorkbookEditor, type EditorPlace, type WorkbookEditor } from './workbookEditor.ts';
 
 export interface SheetEditorProps {
   workbook: () => WorkbookSnapshot | null;
@@ -21,6 +21,7 @@ export default function SheetEditor({ reloadToken, onEditor, ...props }: SheetEd
   const { t, i18n } = useTranslation('sheets');
   const [version, setVersion] = useState(reloadToken);
   const editor = useRef<WorkbookEditor | null>(null);
+  const place = useRef<EditorPlace | null>(null);
   useEffect(() => {
     if (reloadToken === version) return;
     // A newer version waits until the open cell is finished. Its text belongs to the old version, in which rows can differ.
@@ -28,6 +29,7 @@ export default function SheetEditor({ reloadToken, onEditor, ...props }: SheetEd
       const text = await editor.current?.whenTyped();
       if (text)
         addToast({ type: 'warning', message: t('notEntered', { text }), duration: 0, replaceKey: 'sheet-not-entered' });
+      place.current = editor.current?.place() ?? place.current;
       setVersion(reloadToken);
     })();
   }, [reloadToken, version, t]);
@@ -35,6 +37,7 @@ export default function SheetEditor({ reloadToken, onEditor, ...props }: SheetEd
     <OpenWorkbook
       key={`${i18n.language} ${version}`}
       isCurrent={reloadToken === version}
+      place={place.current}
       onEditor={(opened) => {
         editor.current = opened;
         onEditor(opened);
@@ -44,9 +47,9 @@ export default function SheetEditor({ reloadToken, onEditor, ...props }: SheetEd
   );
 }
 
-type OpenWorkbookProps = Omit<SheetEditorProps, 'reloadToken'> & { isCurrent: boolean };
+type OpenWorkbookProps = Omit<SheetEditorProps, 'reloadToken'> & { isCurrent: boolean; place: EditorPlace | null };
 
-function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookProps) {
+function OpenWorkbook({ workbook, isCurrent, place: previousPlace, editable, onEditor }: OpenWorkbookProps) {
   const { t, i18n } = useTranslation('sheets');
   const isDark = useBoardTheme().theme === 'dark';
   const container = useRef<HTMLDivElement>(null);
@@ -58,7 +61,7 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
   useEffect(() => {
     const shown = workbook();
     if (!container.current || !shown) return;
-    // The editor removes its elements later than React would, so each one gets its own.
+    // The editor removes its elements later than React would, so it gets one of its own.
     const place = document.createElement('div');
     place.className = styles.place ?? '';
     container.current.append(place);
@@ -73,6 +76,7 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
     void createWorkbookEditor({
       container: place,
       workbook: shown,
+      place: previousPlace,
       language: i18n.language === 'en' ? 'en' : 'ko',
       isDark,
       texts: { toolbar: t('toolbar'), sum: t('sum') },
@@ -87,15 +91,12 @@ function OpenWorkbook({ workbook, isCurrent, editable, onEditor }: OpenWorkbookP
       onEditor(opened);
     });
     return () => {
-      const finished = created?.finishTyping();
+      void created?.finishTyping();
       // Read the latest changes before the editor is disposed.
       sheets.session.content();
       isOver = true;
       onEditor(null);
-      void finished?.then(() => {
-        created?.dispose();
-        place.remove();
-      });
+      void created?.dispose();
     };
   }, []);
   useEffect(() => void editor?.setEditable(editable), [editor, editable]);

@@ -29,7 +29,9 @@ import {
   type ICellData,
   type IMutationInfo,
   type Injector,
+  Rectangle,
 } from '@univerjs/presets';
+import type { FRange } from '@univerjs/sheets/facade';
 
 const CONTROL_ENTER = KeyCode.ENTER | MetaKeys.CTRL_COMMAND;
 const EMPTY: ICellData = { v: null, t: null, f: null, si: null, p: null, s: null };
@@ -68,12 +70,23 @@ export function keepTypedCells(api: FUniver, injector: Injector): void {
 function keepRowStart(api: FUniver): void {
   let startColumn = 0;
   let reached = '';
+  /** The cell that was just finished with Enter or Tab. */
+  let finished: FRange | null = null;
+  api.addEvent(api.Event.BeforeSheetEditEnd, ({ worksheet, row, column, keycode }) => {
+    finished = keycode === KeyCode.ENTER || keycode === KeyCode.TAB ? worksheet.getRange(row, column) : null;
+  });
   api.addEvent(api.Event.BeforeCommandExecute, (command) => {
     const isEntry = command.id === MoveSelectionEnterAndTabCommand.id;
     if (!isEntry && command.id !== MoveSelectionCommand.id) return;
     const sheet = api.getActiveWorkbook()?.getActiveSheet();
-    const cell = sheet?.getActiveRange();
+    let cell = sheet?.getActiveRange();
     if (!sheet || !cell) return;
+    // If the user has chosen cells for a formula with the arrow keys, the editor would continue from another cell.
+    if (isEntry && finished && !Rectangle.contains(cell.getRange(), finished.getRange())) {
+      cell = finished;
+      cell.activate();
+    }
+    if (isEntry) finished = null;
     const { direction, keycode } = command.params;
     const [row, column] = [cell.getRow(), cell.getColumn()];
     if (direction === Direction.DOWN && cell.getLastRow() === sheet.getMaxRows() - 1 && !cell.isBlank())
