@@ -42,7 +42,7 @@ async function drag(page: Page, from: { x: number; y: number }, to: { x: number;
   await page.mouse.up();
 }
 
-const KEY = /^(?:Tab|Enter|F2|(?:Control|Shift)\+.+)$/;
+const KEY = /^(?:Tab|Enter|F2|Arrow.+|(?:Control|Shift)\+.+)$/;
 
 /**
  * Presses keys and types texts. Steps with a mark use the mouse or the clipboard:
@@ -211,6 +211,12 @@ test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
     { A1: 'a', B1: 'b', D6: 'x', D7: 'y', E7: 'z', D8: 0 },
   ],
   [
+    'Enter leads below a formula that was written with arrow keys',
+    {},
+    ['=', 'ArrowRight', 'Enter', 'next', 'Enter'],
+    { A1: 0, A2: 'next' },
+  ],
+  [
     'after the last row and column of a full sheet, new ones are added',
     { rowCount: 2, columnCount: 2 },
     ['a', 'Enter', 'b', 'Enter', 'c', 'Tab', 'd', 'Tab', 'e', 'Enter'],
@@ -357,9 +363,13 @@ test('shows which member is editing, and lets the next one continue', async () =
   await enter(mina, ['@A1', 'Control+z']);
 
   await jun.getByText('미나 님이 편집하고 있어요').waitFor({ state: 'detached', ...PATIENCE });
-  await enter(jun, ['@A2', '=A1*2', 'Enter']);
+  // What he types while the new version opens is not entered.
+  const calculate = async () => {
+    await enter(jun, ['@A2', '=A1*2', 'Enter']);
+    return storedCells();
+  };
+  await expect.poll(calculate, { ...PATIENCE, interval: 5_000 }).toEqual({ A1: 120, A2: 240 });
   await mina.getByText('박준 님이 편집하고 있어요').waitFor(PATIENCE);
-  await expect.poll(() => storedCells(), PATIENCE).toEqual({ A1: 120, A2: 240 });
   await jun.getByText('저장됨').waitFor(PATIENCE);
   await button(jun, '편집 마치기').click();
 

@@ -118,6 +118,8 @@ function resultOf(state: State, action: Action): State | null {
       return draft && nameOf(action.at) === nameOf(active) ? null : select(state, action.at);
     case 'calculate': {
       if (draft || isRange) return null;
+      // The description of SUM covers the cells below.
+      if (action.by === ':' && action.way === 'clicks' && action.corners[0][0] > active[0]) return null;
       const [first, second] = action.corners;
       const formula = { by: action.by, places: [distance(active, first), distance(active, second)] as const };
       return press(write(state, { [nameOf(active)]: formula }), action.key);
