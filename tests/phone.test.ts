@@ -147,7 +147,11 @@ it('uploads photos, which two computers add only once, in a frame for each day',
   const chooser = page.waitForEvent('filechooser');
   await tapInNewView('Send photos');
   await (await chooser).setFiles([...files, await photo('stairs', '2026-11-15T04:00Z')]);
+  await cloud.fault({ path: '/', effect: 'refuse', times: 10_000 });
   await fingers.tap(page.getByRole('menuitem', { name: 'New project' }));
+  await page.getByText('Couldn’t send 3 photos').waitFor();
+  await cloud.clearFaults();
+  await page.evaluate(() => dispatchEvent(new Event('online')));
   await page.getByText('Sent 3 photos.').waitFor();
   expect(await readNodes()).toHaveLength(2);
 

@@ -12,7 +12,7 @@ import { type PhotoDestination, type PhotoUpload, PROJECT_GONE } from '../../pro
 import type { UnsentPhoto } from '../../project/photos/unsentPhotos.ts';
 import { canvasLists } from '../../project/state/canvasLists.ts';
 import { findBoard } from '../../project/state/projectsState.ts';
-import { addToast } from '../../ui/index.ts';
+import { addToast, dismissToast } from '../../ui/index.ts';
 import { acceptsVideos, admitUploads, type UploadItem, type UploadState } from './uploadAdmission.ts';
 
 /** Some operating systems return no MIME type for these files. */
@@ -86,7 +86,10 @@ interface Sending {
 
 async function retry(sending: Sending, ids: readonly string[]): Promise<void> {
   showSendingNotice(sending, ids.length);
-  showOutcome(sending, await photoUploads.retry(ids));
+  const uploads = await photoUploads.retry(ids);
+  // The user has chosen the same photos again.
+  if (!uploads.length) dismissToast(sending.notice);
+  else showOutcome(sending, uploads);
 }
 
 function showSendingNotice({ notice, texts }: Sending, count: number): void {
@@ -112,13 +115,18 @@ function showOutcome(sending: Sending, uploads: readonly PhotoUpload[]): void {
     addToast({ type: unreadable ? 'warning' : 'success', message, replaceKey: notice });
     return;
   }
+  const sendAgain = () => {
+    removeEventListener('online', sendAgain);
+    void retry(sending, failed);
+  };
+  addEventListener('online', sendAgain);
   addToast({
     type: 'error',
     title: i18n.t(`phone:${texts}.failed`, { count: failed.length }),
     message: message || reasonOf(all),
     duration: 0,
     replaceKey: notice,
-    actions: [{ label: i18n.t('common:actions.retry'), onClick: () => void retry(sending, failed) }],
+    actions: [{ label: i18n.t('common:actions.retry'), onClick: sendAgain }],
   });
 }
 

@@ -106,12 +106,15 @@ export function createPhotoUploads({
     stored.set(id, () => void written.then(remove).catch(() => {}));
   }
 
-  /** Otherwise, the next start would also send photos that the user has chosen again after a failure. */
+  /** Otherwise, photos that the user has chosen again after a failure would be sent twice. */
   function forgetEarlierAttempts(chosen: readonly File[]): void {
-    for (const { id, state } of store.getState().items) {
+    const isChosenAgain = ({ id, state }: PhotoUpload) => {
       const failed = state === 'failed' && files.get(id);
-      if (failed && chosen.some((file) => isSameFile(file, failed))) stored.get(id)?.();
-    }
+      return failed && chosen.some((file) => isSameFile(file, failed));
+    };
+    const { items } = store.getState();
+    for (const { id } of items.filter(isChosenAgain)) stored.get(id)?.();
+    store.setState({ items: items.filter((item) => !isChosenAgain(item)) });
   }
 
   async function send(destination: PhotoDestination, chosen: readonly File[]): Promise<readonly PhotoUpload[]> {

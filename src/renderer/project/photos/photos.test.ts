@@ -139,3 +139,11 @@ it('keeps unsent photos until their project takes them again', async () => {
   expect(removed).toEqual([]);
   expect(await photos.findUnsent(() => true)).toMatchObject([{ id: 'video/mp4' }]);
 });
+
+it('sends a photo only once if the user chooses it again after a failure', async () => {
+  const photos = createPhotoUploads({ openLiveBoard: () => Promise.reject(new Error('network_unavailable')) });
+  const send = () =>
+    photos.send({ boardId: 'board_1', canvasId: 'canvas_1' }, [new File(['?'], 'hall.jpg', { lastModified: 1 })]);
+  const ids = [...(await send()), ...(await send())].map(({ id }) => id);
+  expect(await photos.retry(ids)).toMatchObject([{ id: ids[1] }]);
+});
