@@ -12,6 +12,7 @@ import {
 } from './brief/conceptPrompt.ts';
 import { applyDesignReference } from './brief/designReference.ts';
 import { customDraftOf, resolveDimensionSelection } from './brief/dimensions.ts';
+import { cutOutOf, validateSurfaceCropQuad } from './brief/surfaceCutOuts.ts';
 import { EMPTY_HISTORY, recordHistoryEdit, stepHistory } from './furniture/editHistory.ts';
 import { addFurniture, changeMockupLook } from './furniture/furnitureEdits.ts';
 import { kindOfNames } from './furniture/kinds.ts';
@@ -251,6 +252,49 @@ it('replaces paint and materials with the surfaces of a photographed room', () =
   const brief = { ...readConceptBrief({}), ...taken };
   const { positivePrompt } = assembleConceptPrompt({ brief, captureSize: size, surfacePolygons: {} });
   expect(positivePrompt).toContain('floor: oak planks.');
+});
+
+it('uses the cut-out of a photographed surface until the user changes that surface', () => {
+  const corners = [
+    [0.1, 0.6],
+    [0.9, 0.6],
+    [1, 1],
+    [0, 1],
+  ];
+  const photo = {
+    sourceMetadata: { surface_crops: { faces: { floor: corners }, text: { floor: 'oak planks' } } },
+  } as never;
+  const taken = applyDesignReference(readConceptBrief({}), photo, { assetId: 'room', name: '', boardId: null }, 'en');
+  const brief = readConceptBrief(settingsOf({ ...readConceptBrief({}), ...taken }));
+  expect(cutOutOf(brief, 'floor')).toEqual(corners);
+  expect(cutOutOf(brief, 'ceiling')).toBeNull();
+  const { positivePrompt } = assembleConceptPrompt({
+    brief,
+    captureSize: size,
+    surfacePolygons: {},
+    boardSurfaces: ['floor'],
+  });
+  expect(positivePrompt).toContain('floor: as shown under "floor" on the material board. oak planks.');
+  const floor = { ...brief.surfaces.floor, description: 'red carpet' };
+  expect(cutOutOf({ ...brief, surfaces: { ...brief.surfaces, floor } }, 'floor')).toBeNull();
+});
+
+const [a, b, c, d] = [
+  [0, 0],
+  [1, 0],
+  [1, 1],
+  [0, 1],
+];
+it.each([
+  ['the whole photo', [a, b, c, d], undefined],
+  ['a corner outside the photo', [a, b, [1.0001, 1], d], 'surface_crop_invalid_quad'],
+  ['three corners', [a, b, c], 'surface_crop_invalid_quad'],
+  ['corners in the opposite order', [a, d, c, b], 'surface_crop_degenerate_quad'],
+  ['three corners on one line', [a, [0.5, 0], b, c], 'surface_crop_degenerate_quad'],
+])('checks a cut-out with %s', (_, quad, code) => {
+  const check = () => validateSurfaceCropQuad(quad);
+  if (code) expect(check).toThrow(code);
+  else expect(check).not.toThrow();
 });
 
 it('reopens a result from the history', async () => {

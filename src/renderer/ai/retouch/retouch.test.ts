@@ -4,7 +4,7 @@ import { toggleAutoAdjust } from './autoAdjust.ts';
 import { autoLevelsCurve, buildCurveTable } from './curves.ts';
 import { autoPerspective } from './perspective/autoPerspective.ts';
 import { cropWithin, destinationQuad, type PerspectiveSettings } from './perspective/geometry.ts';
-import { warpPixels, warpPlanOf } from './perspective/warpPixels.ts';
+import { straightenQuad, warpPixels, warpPlanOf } from './perspective/warpPixels.ts';
 import { applyColorFringe, blurPixels, fringeShift, type Pixels, sharpenPixels } from './pixels/filters.ts';
 import { addCustomRetouchPreset, FILM_PRESETS, MOST_PRESETS, presetSettingsAtIntensity } from './presets.ts';
 import { AUTO_PRESET, RETOUCH_DEFAULTS, readRetouchSettings } from './settings.ts';
@@ -159,6 +159,18 @@ test.each<Partial<PerspectiveSettings>>([
       expect(side).toBeGreaterThan(-0.01);
     }
   }
+});
+
+test('straightens a part of the picture', () => {
+  const floor = picture(100, 100, (x, y) => (y < 50 ? [0, 0, 0] : x < 50 ? [200, 0, 0] : [0, 200, 0]));
+  const corners = [
+    { x: 30, y: 52 },
+    { x: 70, y: 52 },
+    { x: 98, y: 98 },
+    { x: 2, y: 98 },
+  ] as const;
+  const { data } = straightenQuad(floor, corners, { width: 4, height: 1 });
+  expect([...data]).toEqual([200, 0, 0, 255, 200, 0, 0, 255, 0, 200, 0, 255, 0, 200, 0, 255]);
 });
 
 test('detects and straightens leaning walls', () => {

@@ -56,6 +56,12 @@ export type ReferencePicture = {
   boardId: ProjectId | null;
 };
 
+/** The photo of a whole room. */
+export type DesignReference = ReferencePicture & {
+  /** The corners of the surfaces in the photo, and the descriptions that the surfaces got from it. */
+  cutOuts?: Partial<Record<SurfaceId, { corners: unknown; description: string }>>;
+};
+
 export type ConceptBrief = Quality & {
   domain: Domain;
   spaceType: SpaceType | null;
@@ -66,7 +72,7 @@ export type ConceptBrief = Quality & {
   dimensionPresetId: DimensionPresetId;
   openings: Opening[];
   surfaces: Record<SurfaceId, SurfaceEntry>;
-  designReference: ReferencePicture | null;
+  designReference: DesignReference | null;
   /** The library items that are used for the furniture. */
   furniture: FurnitureItem[];
   furnitureMockups: Mockup[];
@@ -120,7 +126,7 @@ export function readConceptBrief(saved: PlainRecord): ConceptBrief {
     dimensionPresetId: preset ?? (isRecord(saved.dimensions) ? 'custom' : DEFAULT_SIZES[domain].id),
     openings: Array.isArray(saved.openings) ? readOpenings(saved.openings, space) : firstOpenings(space),
     surfaces: readSurfaces(domain, recordOf(saved.surfaces)),
-    designReference: readPicture(saved.designReference),
+    designReference: readDesignReference(saved.designReference),
     furniture: furniture.flatMap(({ itemId, name }) =>
       textOf(itemId) ? [{ itemId: textOf(itemId), name: textOf(name) }] : [],
     ),
@@ -173,6 +179,16 @@ function readStyle(value: unknown): SavedStyle | null {
 function readPicture(value: unknown): ReferencePicture | null {
   const { assetId, name, boardId } = recordOf(value);
   return textOf(assetId) ? { assetId: textOf(assetId), name: textOf(name), boardId: textOf(boardId) || null } : null;
+}
+
+function readDesignReference(value: unknown): DesignReference | null {
+  const picture = readPicture(value);
+  const saved = recordOf(recordOf(value).cutOuts);
+  const cutOuts = SURFACE_IDS.filter((id) => isRecord(saved[id])).map((id) => {
+    const { corners, description } = recordOf(saved[id]);
+    return [id, { corners, description: writtenText(description) }] as const;
+  });
+  return picture && { ...picture, ...(cutOuts.length > 0 && { cutOuts: Object.fromEntries(cutOuts) }) };
 }
 
 function readDimensions(domain: Domain, value: unknown): RoomDimensions {

@@ -212,14 +212,12 @@ function surfaceLine(
   const { surfaceId, materialSelection, description, color } = entry;
   const paint = paintOf(domain, entry);
   const label = SURFACE_LABELS[domain][surfaceId];
+  const onBoard = isOnBoard && `as shown under "${label}" on the material board`;
   const material = materialSelection
-    ? [
-        materialSelection.name && `"${materialSelection.name}"`,
-        isOnBoard ? `as shown under "${label}" on the material board` : 'as shown in source_image',
-      ]
+    ? [materialSelection.name && `"${materialSelection.name}"`, onBoard || 'as shown in source_image']
         .filter(Boolean)
         .join(', ')
-    : paint && `${paint.english} (${color})`;
+    : onBoard || (paint && `${paint.english} (${color})`);
   const words = [material, description.trim()].filter(Boolean).join('. ');
   return words ? `${label}: ${words}. ${layout?.targetText ?? ''}`.trim() : null;
 }

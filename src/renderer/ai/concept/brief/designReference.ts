@@ -20,12 +20,20 @@ export function applyDesignReference(
   language: string,
 ): Pick<ConceptBrief, 'surfaces' | 'designReference'> {
   const { faces, faces_en: english } = sourceMetadata?.recipe ?? {};
-  const texts = language === 'ko' ? faces : { ...faces, ...english };
+  const texts = faces && (language === 'ko' ? faces : { ...faces, ...english });
+  const { faces: corners, text, text_en: englishText } = sourceMetadata?.surface_crops ?? {};
+  const captions = language === 'ko' ? text : { ...text, ...englishText };
   const described = SURFACE_IDS.map((id) => {
     const description = texts
       ? (texts[FACES[id]] ?? '')
-      : `like the ${SURFACE_LABELS[domain][id]} of the design reference`;
+      : (captions?.[id] ?? `like the ${SURFACE_LABELS[domain][id]} of the design reference`);
     return [id, { ...surfaces[id], color: FIRST_COLORS[domain][id], materialSelection: null, description }] as const;
   });
-  return { surfaces: Object.fromEntries(described) as ConceptBrief['surfaces'], designReference: picture };
+  const cutOuts = described.flatMap(([id, { description }]) =>
+    corners?.[id] ? [[id, { corners: corners[id], description }] as const] : [],
+  );
+  return {
+    surfaces: Object.fromEntries(described) as ConceptBrief['surfaces'],
+    designReference: { ...picture, cutOuts: Object.fromEntries(cutOuts) },
+  };
 }

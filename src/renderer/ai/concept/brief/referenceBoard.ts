@@ -10,6 +10,7 @@ import { type PictureUse, storePicture } from '../../run/storePicture.ts';
 import { SURFACE_IDS } from '../room/roomShape.ts';
 import type { ConceptBrief } from './conceptBrief.ts';
 import { SURFACE_LABELS } from './conceptPrompt.ts';
+import { cutOutOf, drawCutOut } from './surfaceCutOuts.ts';
 
 export type ReferenceBoard = {
   assetId: string;
@@ -28,14 +29,29 @@ const CELL = 480;
 const CAPTION = 44;
 const MOST_COLUMNS = 4;
 
-/** Combines the materials of the surfaces. Returns null if none of them has a picture. */
-export function storeFaceBoard({ domain, surfaces }: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
-  const references = SURFACE_IDS.flatMap((id): Reference[] => {
+/**
+ * Combines the materials of the surfaces, and the cut-outs of the design reference. Returns null if no surface has a
+ * picture.
+ */
+export async function storeFaceBoard(brief: ConceptBrief, use: PictureUse): Promise<ReferenceBoard | null> {
+  const { domain, surfaces, designReference } = brief;
+  const references: Reference[] = [];
+  for (const id of SURFACE_IDS) {
+    const label = SURFACE_LABELS[domain][id];
     const { materialSelection: material } = surfaces[id];
-    if (!material) return [];
-    const read = () => readPictureFile(assetsOfBoard(material.boardId), material.assetId);
-    return [{ id, label: SURFACE_LABELS[domain][id], read }];
-  });
+    const corners = cutOutOf(brief, id);
+    if (material) {
+      references.push({ id, label, read: () => readPictureFile(assetsOfBoard(material.boardId), material.assetId) });
+    } else if (designReference && corners) {
+      try {
+        const picture = await drawCutOut(designReference, corners);
+        references.push({ id, label, read: async () => picture });
+      } catch (error) {
+        // The whole photo is sent as well.
+        console.warn('[concept] a surface could not be cut out of the design reference:', messageOf(error));
+      }
+    }
+  }
   return storeBoard(references, use);
 }
 

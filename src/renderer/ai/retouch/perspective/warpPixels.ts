@@ -23,9 +23,17 @@ export function warpPlanOf(size: Size, settings: PerspectiveSettings): WarpPlan 
   return { quad, crop: cropWithin(quad, size) };
 }
 
+export function warpPixels(pixels: Pixels, { quad, crop }: WarpPlan): Pixels {
+  return samplePixels(pixels, homographyOf(quad, cornersOf(pixels)), crop);
+}
+
+/** Returns the part of the picture inside the quad as a rectangle of this size. */
+export function straightenQuad(pixels: Pixels, quad: Quad, size: Size): Pixels {
+  return samplePixels(pixels, homographyOf(cornersOf(size), quad), { x: 0, y: 0, ...size });
+}
+
 /** Calculates each pixel of the result by interpolating between four pixels of the source. */
-export function warpPixels({ data, width, height }: Pixels, { quad, crop }: WarpPlan): Pixels {
-  const back = homographyOf(quad, cornersOf({ width, height }));
+function samplePixels({ data, width, height }: Pixels, back: number[] | null, crop: Rect): Pixels {
   if (!back) throw codedError('perspective_impossible');
   const [a, b, c, d, e, f, g, h] = back as [number, number, number, number, number, number, number, number];
   const size = { width: Math.max(1, Math.round(crop.width)), height: Math.max(1, Math.round(crop.height)) };
