@@ -39,6 +39,7 @@ const [ADDED_ROWS, ADDED_COLUMNS] = [100, 10];
 
 export function keepTypedCells(api: FUniver, injector: Injector): void {
   keepRowStart(api);
+  keepSelectionAfterCopies(api);
   keepMergedCells(api, injector);
   keepPlainTexts(injector);
 
@@ -106,7 +107,10 @@ function keepRowStart(api: FUniver): void {
       void api.executeCommand(MoveSelectionCommand.id, { direction });
     }
   });
-  // Ctrl+D and Ctrl+R copy the cell above or to the left. The editor would also select it, and the next text replace it.
+}
+
+/** Ctrl+D and Ctrl+R copy the cell above or to the left. The editor would also select it, and the next text replace it. */
+function keepSelectionAfterCopies(api: FUniver): void {
   let selected = api.getActiveWorkbook()?.getActiveRange();
   const isCopy = ({ id }: { id: string }) => id === SheetCopyDownCommand.id || id === SheetCopyRightCommand.id;
   api.addEvent(api.Event.BeforeCommandExecute, (command) => {
