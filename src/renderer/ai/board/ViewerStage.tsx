@@ -8,7 +8,7 @@ import { nodeDisplayTitle } from '../../board/nodes/nodeDisplayTitle.ts';
 import { type NodePicture, pictureOf, turnedBox } from '../../board/nodes/picture/pictureOf.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { textOf } from '../../locales/index.ts';
-import { Button, IconButton, Message, Skeleton } from '../../ui/index.ts';
+import { Button, IconButton, Message, Skeleton, useIsPhone } from '../../ui/index.ts';
 import { openToolWith } from '../kit/page/openToolWith.ts';
 import { PictureViewer } from '../kit/viewer/PictureViewer.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
@@ -35,7 +35,9 @@ export function ViewerStage({ nodeId }: { nodeId: string }) {
   // Don't use a stored copy with the rotation: people who can only view the board can't store one, and nobody can offline.
   const { assetId, turns } = node ? pictureOf(node) : NO_PICTURE;
   const picture = usePicture(canvas.assets, assetId);
-  const canEdit = canGenerateOn(canvas.board.boardId);
+  const isPhone = useIsPhone();
+  // The tools need a larger screen.
+  const canEdit = !isPhone && canGenerateOn(canvas.board.boardId);
 
   const step = (by: number) => {
     const next = pictures[(index + by + pictures.length) % pictures.length];
