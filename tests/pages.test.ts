@@ -317,7 +317,7 @@ async function paste(page: Page, data: Record<string, string>): Promise<void> {
   }, data);
 }
 
-/** Returns each block as text. Cells are separated by "|", rows by "/", and images are shown as "▣". */
+/** Returns each block as text with its number. Cells are separated by "|", rows by "/", and images are shown as "▣". */
 const readBlocks = (page: Page) =>
   page.locator('.bn-editor .bn-block-content').evaluateAll((blocks) =>
     blocks.map((block) => {
@@ -328,7 +328,9 @@ const readBlocks = (page: Page) =>
       const rows = Array.from(copy.querySelectorAll('tr'), (row) =>
         Array.from(row.cells, ({ textContent }) => textContent).join('|'),
       );
-      return rows.length > 0 ? rows.join(' / ') : (copy.querySelector('.bn-inline-content')?.textContent ?? '');
+      if (rows.length > 0) return rows.join(' / ');
+      const { index } = (block as HTMLElement).dataset;
+      return `${index ? `${index}. ` : ''}${copy.querySelector('.bn-inline-content')?.textContent ?? ''}`;
     }),
   );
 
@@ -523,6 +525,19 @@ test('never deletes or changes what the user has not selected', async () => {
         await page.getByRole('menuitem', { name: '행 삭제' }).click();
       },
       'room|floor / ceiling',
+    ],
+    [
+      'the numbers of clauses and lines from Word',
+      [line()],
+      async () => {
+        await words(page).click();
+        const clause = (number: string, content: string) =>
+          `<p style="mso-list:l0 level1 lfo1"><span style="mso-list:Ignore">${number}&nbsp; </span>${content}</p>`;
+        const cell = `<td>${clause('1.', '12,000')}${clause('2.', '15,000')}</td>`;
+        const clauses = `${clause('7.', 'price')}${clause('8.', 'payment')}<p>in two parts</p>${clause('9.', 'time')}`;
+        await paste(page, { 'text/html': `${clauses}<table><tr>${cell}<td>a</td></tr></table>` });
+      },
+      /^7\. price\n8\. payment\nin two parts\n9\. time\n1\.\s+12,000\n2\.\s+15,000\|a$/,
     ],
     [
       'hidden purchase prices',
