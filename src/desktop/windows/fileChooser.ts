@@ -36,7 +36,7 @@ export function followFileChoosers(session: Session, window: AppWindow, { ask, f
 
 const ALL_FILES: FileFilter = { name: 'All Files', extensions: ['*'] };
 const EXTENSIONS: Readonly<Record<string, readonly string[]>> = {
-  'image/*': ['png', 'jpg', 'jpeg', 'webp', 'gif', 'bmp', 'avif', 'tif', 'tiff', 'heic', 'svg', 'psd'],
+  'image/*': ['png', 'jpg', 'jpeg', 'webp', 'gif', 'bmp', 'avif', 'tif', 'tiff', 'svg', 'psd'],
   'video/*': ['mp4', 'mov', 'webm', 'm4v'],
   'application/pdf': ['pdf'],
 };
