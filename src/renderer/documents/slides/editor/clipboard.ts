@@ -1,7 +1,7 @@
 /**
  * Copies objects between pages and slides. The system clipboard gets them as HTML, for slides in other windows, with their
- * texts for other programs. This window keeps the images, too. When pasting, a marker shows whether something else was
- * copied since.
+ * texts, tables and images for boards and other programs. When pasting, a marker shows whether something else was copied
+ * since.
  */
 import { z } from 'zod';
 import type { TableModel } from '../../../../shared/board/table/tableModel.ts';
@@ -10,6 +10,8 @@ import { escapeHtml } from '../../../../shared/board/text/html.ts';
 import type { DrawingSpace } from '../../../../shared/drawing/drawingDocument.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { type LooseRecord, textOf } from '../../../../shared/records/looseValues.ts';
+import { dataUrlOf } from '../../../board/assets/dataUrlOf.ts';
+import { readTable } from '../../../board/nodes/table/tableOfNode.ts';
 import { currentAccount } from '../../../bridge/index.ts';
 
 export interface CopiedObjects {
@@ -38,16 +40,24 @@ let copied: CopiedObjects | null = null;
 /** The marker on the system clipboard. Null while it is still being written, and if writing failed. */
 let mark: string | null = null;
 
-export function setCopiedObjects(next: CopiedObjects): void {
+/** `photos` are the copied images, or null for those that could not be loaded. */
+export async function setCopiedObjects(
+  next: CopiedObjects,
+  photos: readonly Promise<Blob | null>[] = [],
+): Promise<void> {
   copied = next;
   mark = null;
   const written = crypto.randomUUID();
   const text = next.objects.flatMap((object) => textOf(object.text) || []).join('\n');
   const lines = escapeHtml(text).replaceAll('\n', '<br>');
-  const html = `<span data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${lines}</span>`;
-  void write(html, text).then((isWritten) => {
-    if (isWritten && copied === next) mark = written;
-  });
+  const tables = next.objects.flatMap(({ sornTable }) => (sornTable ? (readTable(sornTable) ?? []) : []));
+  const words = `<span data-slide-objects="${written}" ${CONTENT}="${encoded(next)}">${lines}</span>`;
+  const html = [words, ...tables.map(tableToHtml)].join('');
+  const isWritten = await write(html, text);
+  if (isWritten && copied === next) mark = written;
+  const files = (await Promise.all(photos)).filter((file) => file !== null);
+  const images = await Promise.all(files.map(async (file) => `<img src="${await dataUrlOf(file)}">`));
+  if (images.length && mark === written) await write(html + images.join(''), text);
 }
 
 /** Copies cells of a table. They can be pasted into other cells, or as a new table. */

@@ -1,13 +1,15 @@
 /** Commands for all kinds of objects: copy, order, group, lock and move. */
-import { type FabricObject, Group } from 'fabric';
+import { type FabricImage, type FabricObject, Group } from 'fabric';
 import { unionOf } from '../../../../shared/board/geometry/rects.ts';
 import { collectNestedOverlayMediaIds } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingOverlayMediaEntry } from '../../../../shared/drawing/overlayMedia.ts';
 import { type LooseRecord, recordOf } from '../../../../shared/records/looseValues.ts';
 import { isLocked } from '../canvas/controls.ts';
 import { newObjectId } from '../canvas/markupObject.ts';
+import { imagesIn } from '../canvas/plans.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { createStoredObjects, type MediaAddress } from '../canvas/storedObjects.ts';
+import { shownPart } from '../objects/crop.ts';
 import { boxOf, moved, shiftOntoPage } from '../objects/geometry.ts';
 import { keepDimensions, keepLegendRows } from '../objects/measures.ts';
 import { newReviewMark, nextReviewNumber } from '../objects/reviewMarks.ts';
@@ -112,7 +114,17 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
 
   function copy(): void {
     const objects = selectedWithLabels();
-    if (objects.length) setCopiedObjects(copyOf(objects));
+    if (objects.length) void setCopiedObjects(copyOf(objects), imagesIn(objects).map(fileOf));
+  }
+
+  /** Boards and other programs must not show what was cut off. */
+  function fileOf(image: FabricImage): Promise<Blob | null> {
+    const { width, height } = shownPart(image);
+    const isWhole = width === 1 && height === 1 && !image.clipPath;
+    if (isWhole && image.sornDrawingMediaId) return ports.readMedia(image.sornDrawingMediaId);
+    return new Promise((resolve) => {
+      image.toCanvasElement({ withoutTransform: true }).toBlob(resolve, 'image/webp', 0.9);
+    });
   }
 
   return {

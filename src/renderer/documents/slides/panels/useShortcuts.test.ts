@@ -44,7 +44,7 @@ test('pastes the content that was copied last', async () => {
     pasteOnSlide(workspace as never, content);
   };
   const copied = { documentSpace: { kind: 'personal' as const }, documentId: 'drawing_1', objects: [{ text: 'wall' }] };
-  setCopiedObjects(copied);
+  void setCopiedObjects(copied);
   // Right after copying, the system clipboard may still have the previous content.
   paste({ text: 'older' });
   await new Promise((resolve) => setTimeout(resolve));
