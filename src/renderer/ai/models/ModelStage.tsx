@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { useBoardView, useCanvas } from '../../board/canvas/CanvasContext.ts';
-import { addPictureBeside } from '../../board/clipboard/addPictureBeside.ts';
+import { addPicturesBeside } from '../../board/clipboard/addPicturesBeside.ts';
 import { StageFrame } from '../../board/stage/StageFrame.tsx';
 import { addToast, Button } from '../../ui/index.ts';
 import { closeStage } from '../board/stage.ts';
@@ -30,7 +30,7 @@ export function ModelStage({ nodeId, assetId, jobId, name }: ModelStageProps) {
     setPutting(true);
     try {
       const picture = new File([await from.still(STILL_SIDE)], `${name}.png`, { type: 'image/png' });
-      if (await addPictureBeside(canvas, nodeId, picture)) {
+      if (await addPicturesBeside(canvas, nodeId, [picture])) {
         addToast({ type: 'success', message: t('threed.stillPut') });
       }
     } catch (error) {

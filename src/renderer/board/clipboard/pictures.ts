@@ -36,8 +36,6 @@ const BATCH_SIZE = 8;
 export interface PictureImport {
   /** For images that are a part of a larger addition. */
   merge?: string | undefined;
-  /** Keeps the view and the selection, because the user is working on something else. */
-  isInBackground?: boolean;
 }
 
 /** One import of several images, which is one undo step. */
@@ -48,7 +46,6 @@ interface Import {
   arrived: string[];
   /** An error code for each image that failed. */
   failures: string[];
-  isInBackground: boolean;
 }
 
 /**
@@ -59,16 +56,16 @@ export async function addPictures(
   canvas: BoardCanvasCore,
   files: readonly Blob[],
   at: Point,
-  { merge, isInBackground = false }: PictureImport = {},
+  { merge }: PictureImport = {},
 ): Promise<boolean> {
   const ids: string[] = [];
   const selectedBefore = canvas.selectedIds();
   const addition = startAddition(canvas.board, { merge, onCancel: () => hidePreviews(canvas, ids) });
-  const current: Import = { addition, ids, arrived: [], failures: [], isInBackground };
+  const current: Import = { addition, ids, arrived: [], failures: [] };
   await importPictures(canvas, files, { at, current }).finally(addition.finish);
   if (addition.isCanceled()) return true;
   showFailures(current.failures);
-  if (current.arrived.length && !isInBackground) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
+  if (current.arrived.length) canvas.selectAdded({ nodes: current.arrived }, selectedBefore);
   return current.arrived.length > 0;
 }
 
@@ -97,7 +94,7 @@ async function importPictures(
 async function savePictures(canvas: BoardCanvasCore, placed: readonly PlacedImage[], current: Import): Promise<void> {
   const { addition, ids, arrived, failures } = current;
   ids.push(...placed.map(({ item }) => item.id));
-  if (!current.isInBackground) bringIntoView(canvas, placed);
+  bringIntoView(canvas, placed);
   canvas.state.setState(({ arriving }) => ({ arriving: [...arriving, ...placed] }));
   for (let start = 0; start < placed.length && !addition.isCanceled(); start += BATCH_SIZE) {
     const together = placed.slice(start, start + BATCH_SIZE);

@@ -183,7 +183,7 @@ function PutOnBoard({ canvas, node, pages, number }: OpenDocument & { pages: Pdf
   const [isBusy, setBusy] = useState(false);
   const put = async () => {
     setBusy(true);
-    await keepOpenDuring(pages, putPageOnBoard(canvas, { node, pages, number })).finally(() => setBusy(false));
+    await keepOpenDuring(pages, putPageOnBoard(canvas, node, pages, number)).finally(() => setBusy(false));
   };
   return (
     <Button variant="primary" icon={ImagePlus} busy={isBusy} onClick={() => void put()}>

@@ -5,10 +5,8 @@ import { codedError, codeOf, messageOf } from '../../../shared/errors/codedError
 import { saveDownload } from '../../platform/downloads/downloadActivity.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
-import { addPictureBeside } from '../clipboard/addPictureBeside.ts';
-import type { PendingAddition } from '../clipboard/pendingAdditions.ts';
+import { addPicturesBeside } from '../clipboard/addPicturesBeside.ts';
 import { type DocumentFacts, documentOf } from './documentNode.ts';
-import { documentViewer } from './documentViewer.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
 /** Enough to read the dimensions on a floor plan. Larger images would exceed the limit of the image store. */
@@ -34,30 +32,27 @@ export async function downloadDocument(canvas: BoardCanvasCore, node: BoardNode)
   }
 }
 
-interface PageOfDocument {
-  node: BoardNode;
-  pages: PdfPages;
-  number: number;
-  /** The addition of several pages, if this is one of them. */
-  addition?: PendingAddition;
-}
-
-/** Adds a page as an image next to its document, or next to earlier pages. */
-export async function putPageOnBoard(
-  canvas: BoardCanvasCore,
-  { node, pages, number, addition }: PageOfDocument,
-): Promise<void> {
+/** Renders a page as an image file. Returns null if that fails, after showing a notice. */
+export async function drawPage(node: BoardNode, pages: PdfPages, number: number): Promise<File | null> {
   try {
     const { pictureOf, renderPage } = await import('./pdfRenderer.ts');
     const picture = await pictureOf(await renderPage(pages, number, PAGE_PICTURE_SIDE), 'image/png');
     const name = `${documentOf(node)?.fileName.replace(/\.[^.]*$/, '')} ${number}.png`;
-    if (addition?.isCanceled()) return;
-    // Show where the pages are. After that, a user who has closed the viewer works on something else.
-    const isInBackground = addition !== undefined && number > 1 && documentViewer.getState().open?.node.id !== node.id;
-    const file = new File([picture], name, { type: 'image/png' });
-    await addPictureBeside(canvas, node.id, file, { merge: addition?.merge, isInBackground });
+    return new File([picture], name, { type: 'image/png' });
   } catch (error) {
     console.warn('[board] a page could not be drawn:', codeOf(error) ?? messageOf(error));
     showBoardNotice('canvas:notices.pictureFailed', { type: 'error' }, { count: 1 });
+    return null;
   }
+}
+
+/** Adds a page as an image next to its document. */
+export async function putPageOnBoard(
+  canvas: BoardCanvasCore,
+  node: BoardNode,
+  pages: PdfPages,
+  number: number,
+): Promise<void> {
+  const picture = await drawPage(node, pages, number);
+  if (picture) await addPicturesBeside(canvas, node.id, [picture]);
 }

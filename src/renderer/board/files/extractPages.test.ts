@@ -1,16 +1,18 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createMemoryAssets } from '../assets/memoryAssets.ts';
 import { createCanvas } from '../canvas/canvas.ts';
+import { addPicturesBeside } from '../clipboard/addPicturesBeside.ts';
 import { cancelAddition } from '../clipboard/pendingAdditions.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
-import { putPageOnBoard } from './documentActions.ts';
+import { drawPage } from './documentActions.ts';
 import { closePages } from './documentPages.ts';
 import { putAllPagesOnBoard } from './extractPages.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
-vi.mock('./documentActions.ts', () => ({ putPageOnBoard: vi.fn(async () => {}) }));
+vi.mock('./documentActions.ts', () => ({ drawPage: vi.fn() }));
+vi.mock('../clipboard/addPicturesBeside.ts', () => ({ addPicturesBeside: vi.fn() }));
 
 const catalog: BoardNode = { id: 'catalog', type: 'documentFileNode', position: { x: 0, y: 0 }, data: {} };
 
@@ -25,21 +27,29 @@ function open() {
   };
 }
 
-test('puts all pages on the board although the user closes the document at once', async () => {
+beforeEach(() => void vi.clearAllMocks());
+
+test('puts all pages on the board at once although the user closes the document', async () => {
   const { canvas, pages, destroy } = open();
-  const put = vi.mocked(putPageOnBoard).mockImplementation(async () => expect(destroy).not.toHaveBeenCalled());
-  put.mockClear();
+  vi.mocked(drawPage).mockImplementation(async (_node, _pages, number) => {
+    expect(destroy).not.toHaveBeenCalled();
+    return new File([], `${number}.png`);
+  });
   const extraction = putAllPagesOnBoard(canvas, catalog, pages);
   await closePages(pages);
   await extraction;
-  expect(put.mock.calls.map(([, { number }]) => number)).toEqual([1, 2, 3]);
+  const added = vi.mocked(addPicturesBeside).mock.calls.map(([, , pictures]) => pictures.map(({ name }) => name));
+  expect(added).toEqual([['1.png', '2.png', '3.png']]);
   expect(destroy).toHaveBeenCalledOnce();
 });
 
-test('stops putting pages on the board when the user undoes it', async () => {
+test('stops rendering pages when the user undoes it', async () => {
   const { canvas, pages } = open();
-  const put = vi.mocked(putPageOnBoard).mockImplementation(async () => void cancelAddition(canvas.board));
-  put.mockClear();
+  vi.mocked(drawPage).mockImplementation(async () => {
+    cancelAddition(canvas.board);
+    return null;
+  });
   await putAllPagesOnBoard(canvas, catalog, pages);
-  expect(put).toHaveBeenCalledOnce();
+  expect(drawPage).toHaveBeenCalledOnce();
+  expect(addPicturesBeside).not.toHaveBeenCalled();
 });

@@ -4,8 +4,9 @@ import { createStore } from 'zustand/vanilla';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { finishOnBoard } from '../assets/finishOnBoard.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { addPicturesBeside } from '../clipboard/addPicturesBeside.ts';
 import { startAddition } from '../clipboard/pendingAdditions.ts';
-import { putPageOnBoard } from './documentActions.ts';
+import { drawPage } from './documentActions.ts';
 import { keepOpenDuring } from './documentPages.ts';
 import type { PdfPages } from './pdfRenderer.ts';
 
@@ -14,19 +15,23 @@ const extractions = createStore<{ running: readonly string[] }>(() => ({ running
 
 export const useIsExtracting = (nodeId: string) => useStore(extractions, ({ running }) => running.includes(nodeId));
 
-/** All pages are one undo step. Undo also stops an extraction that is still running. */
+/** Adds all pages as one block and one undo step. Undo also stops an extraction that is still running. */
 export async function putAllPagesOnBoard(canvas: BoardCanvasCore, node: BoardNode, pages: PdfPages): Promise<void> {
   if (extractions.getState().running.includes(node.id)) return;
   extractions.setState(({ running }) => ({ running: [...running, node.id] }));
   const addition = startAddition(canvas.board);
-  const putEach = async () => {
-    for (let number = 1; number <= pages.numPages && canvas.isEditable() && !addition.isCanceled(); number += 1) {
-      await putPageOnBoard(canvas, { node, pages, number, addition });
+  const putAll = async () => {
+    const pictures: File[] = [];
+    for (let number = 1; number <= pages.numPages; number += 1) {
+      const picture = await drawPage(node, pages, number);
+      if (!canvas.isEditable() || addition.isCanceled()) return;
+      if (picture) pictures.push(picture);
     }
+    await addPicturesBeside(canvas, node.id, pictures, { merge: addition.merge });
   };
   try {
     // The user can open another board meanwhile, which would close this one.
-    await keepOpenDuring(pages, finishOnBoard(canvas, putEach));
+    await keepOpenDuring(pages, finishOnBoard(canvas, putAll));
   } finally {
     addition.finish();
     extractions.setState(({ running }) => ({ running: running.filter((id) => id !== node.id) }));
