@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { changesCanvas } from '../../../shared/board/editing/history.ts';
 import { createMemoryBackEnd } from '../../board/store/memoryBackEnd.ts';
 import { createOpenBoard } from '../../board/store/openBoard.ts';
+import { isToastShown } from '../../ui/index.ts';
 import { stepPlanHistory } from './planHistory.ts';
 
 test('undo on the schedule page only reverts changes of the schedule', () => {
@@ -32,4 +33,17 @@ test('undo on the board leaves the schedule as it is', () => {
     canUndo: false,
     canUndoPlanning: true,
   });
+});
+
+test('says why undo keeps a task that somebody else has changed since', () => {
+  const backEnd = createMemoryBackEnd({ boardId: 'b', body: {} });
+  const board = createOpenBoard({ boardId: 'b', backEnd });
+  const planOf = (text: string, assignee = '') => ({ ganttTasks: [{ id: 'task', text, assignee }] });
+  board.edit([{ type: 'planning.set', planning: planOf('Tiles') }]);
+  board.edit([{ type: 'planning.set', planning: planOf('Floor tiles') }]);
+  backEnd.adopt({ ...board.store.getState().content, planning: planOf('Floor tiles', 'Jun') });
+
+  stepPlanHistory(board, 'undo');
+  expect(board.store.getState().content.planning).toMatchObject(planOf('Floor tiles', 'Jun'));
+  expect(isToastShown('canvas:notices.changedSince')).toBe(true);
 });

@@ -305,14 +305,14 @@ function revertFields(
   const result = { ...record };
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
     const [was, left, is] = [before[field], after[field], record[field]];
-    if (isSameValue(was, left)) continue;
+    if (isSameValue(was, left) || isSameValue(is, was)) continue;
     if (maps.has(field) && isPlainRecord(was) && isPlainRecord(left) && isPlainRecord(is)) {
       result[field] = revertFields(is, was, left, NO_MAPS, (...path) => skip(field, ...path));
     } else if (PLANNING_LISTS.some((list) => list === field)) {
       // Others may have changed other tasks and events in the meantime. Merge them to keep these changes.
       result[field] = mergePlanningLists(left ?? [], was ?? [], is ?? []);
+      if (isSameValue(result[field], is)) skip(field);
     } else if (!isSameValue(is, left)) {
-      if (isSameValue(is, was)) continue;
       // Somebody else may have edited another cell or word. Without merging, nobody could restore a deleted table row.
       const [from, to, now] = [left, was, is].map((value) => mergeBaseOf(field, value));
       const isMergeable = canMergeField(field) && from !== undefined && to !== undefined && now !== undefined;
