@@ -327,7 +327,6 @@ const canvas: English<typeof korean> = {
       'The copied card opens the same document as the original. To get a separate copy, duplicate the document in the project overview.',
   },
   planning: {
-    title: 'Schedule',
     gantt: 'Gantt chart',
     calendar: 'Calendar',
     view: 'View',
@@ -376,8 +375,6 @@ const canvas: English<typeof korean> = {
     allDay: 'All day',
     duration: 'Duration (days)',
     refusedDuration: 'Enter the number of days. The previous value was restored.',
-    days_one: '{{count}} day',
-    days_other: '{{count}} days',
     parent: 'Parent task',
     noParent: 'None',
     progress: 'Progress',
@@ -426,7 +423,7 @@ const canvas: English<typeof korean> = {
       inspection: 'Inspection',
     },
   },
-  selected: { none: 'Nothing selected', one: '{{name}} selected', many: '{{count}} selected' },
+  selected: { one: '{{name}} selected', many: '{{count}} selected' },
 };
 
 export default canvas;

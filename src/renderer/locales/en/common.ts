@@ -65,8 +65,6 @@ const common: English<typeof korean> = {
     '{{count}} file wasn’t added, because the document couldn’t be opened for editing. Drop it again when it’s open.',
   filesNotAdded_other:
     '{{count}} files weren’t added, because the document couldn’t be opened for editing. Drop them again when it’s open.',
-  textNotAdded:
-    'The text you typed wasn’t added, because the document couldn’t be opened for editing. Type it again when it’s open.',
   linkNotOpened: 'Couldn’t open the link.',
   editorToolbar: { label: 'Document tools' },
   topBar: {

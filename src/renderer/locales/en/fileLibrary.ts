@@ -46,8 +46,6 @@ const fileLibrary: English<typeof korean> = {
   restore: 'Restore',
   moveTo: 'Move to category',
   copyTo: 'Copy to another project',
-  copiedFiles_one: '{{count}} file',
-  copiedFiles_other: '{{count}} files',
   more: 'Options for {{name}}',
   nameOf: 'New name for {{name}}',
   selected_one: '{{count}} selected',

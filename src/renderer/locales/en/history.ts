@@ -4,7 +4,6 @@ import type korean from '../ko/history.ts';
 const history: English<typeof korean> = {
   title: 'History',
   search: 'Search history',
-  searchHint: 'Search by prompt, model or tool.',
   tool: 'Tool',
   allTools: 'All tools',
   month: 'Time',
@@ -33,7 +32,6 @@ const history: English<typeof korean> = {
   next: 'Next result',
   edit: 'Edit settings',
   noSettings: 'The settings of this tool can’t be reopened.',
-  showOnBoard: 'Show on board',
   share: 'Publish to gallery',
   notPublishable: 'Results of this tool can’t be published to the gallery.',
   copyPrompt: 'Copy prompt',
@@ -42,7 +40,6 @@ const history: English<typeof korean> = {
     prompt: 'Prompt',
     product: 'Feature',
     engine: 'Model',
-    size: 'Size',
     created: 'Created',
     board: 'Board',
   },

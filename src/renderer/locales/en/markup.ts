@@ -5,8 +5,6 @@ const markup: English<typeof korean> = {
   title: 'Slides',
   untitled: 'Untitled slides',
   backToProject: 'Back to project',
-  backToBoard: 'Back to board',
-  opening: 'Opening slides',
   openFailed: 'Couldn’t open the slides',
   gone: 'Couldn’t find these slides',
   goneDetail: 'They were deleted, or you no longer have access.',
@@ -39,7 +37,6 @@ const markup: English<typeof korean> = {
     removeFinalDetail: 'Not everything in these slides is saved online yet, so you won’t be able to restore them.',
     removeFailed: 'Couldn’t delete the slides.',
     menuOf: 'Options for {{name}}',
-    unsafeName: 'Names can’t contain “data:”, “base64” or “blob:”.',
   },
   status: {
     saved: 'Saved',
@@ -67,7 +64,6 @@ const markup: English<typeof korean> = {
     lockedByYou:
       'This account is editing in another window or on another computer. Close it there to edit here. If the app has just crashed, wait about a minute.',
     lockedBySomebody: 'Someone else is editing. You can view the slides until they’re done.',
-    editHere: 'Edit here',
     tryAgain: 'Check again',
     conflict: 'This page was also changed somewhere else. Which version do you want to keep?',
     keepMine: 'Keep my version',
@@ -110,7 +106,6 @@ const markup: English<typeof korean> = {
     remove: 'Delete page',
     removed: 'Page deleted',
     restore: 'Undo',
-    last: 'You can’t delete the only page.',
     master: 'Master',
     masterOpen: 'You’re editing the master page. Everything here appears on every page.',
     masterDone: 'Done',
@@ -283,7 +278,6 @@ const markup: English<typeof korean> = {
       square: 'Square',
       legacy: 'Custom size',
     },
-    sizeHint: 'Applies to all pages.',
     background: 'Background',
     backgrounds: {
       none: 'None',

@@ -17,7 +17,6 @@ const slideCards: English<typeof korean> = {
   rename: 'Rename',
   newNameOf: 'New name for “{{name}}”',
   renameFailed: 'Couldn’t rename the slides.',
-  placeOnBoard: 'Add to board',
   copyFailed: 'Couldn’t copy the slides.',
   trash: {
     title: 'Deleted slides',

@@ -7,7 +7,6 @@ const team: English<typeof korean> = {
     name: 'Team name',
     hint: 'Your team members see this name. You can change it later.',
     submit: 'Create',
-    failed: 'Couldn’t create the team.',
     done: 'Created the team “{{name}}”. Now invite your people.',
     another: 'New team',
   },

@@ -312,7 +312,6 @@ const canvas = {
     sameDocument: '복사한 카드는 원본과 같은 문서를 열어요. 사본이 따로 필요하면 프로젝트 화면에서 복제해 주세요.',
   },
   planning: {
-    title: '일정',
     gantt: '일정표',
     calendar: '캘린더',
     view: '보기',
@@ -360,7 +359,6 @@ const canvas = {
     allDay: '하루 종일',
     duration: '기간(일)',
     refusedDuration: '기간은 일수로 입력해 주세요. 이전 값으로 되돌렸어요.',
-    days_other: '{{count}}일',
     parent: '상위 작업',
     noParent: '없음',
     progress: '진행률',
@@ -407,7 +405,7 @@ const canvas = {
       inspection: '검수',
     },
   },
-  selected: { none: '선택한 항목 없음', one: '{{name}} 선택됨', many: '{{count}}개 선택됨' },
+  selected: { one: '{{name}} 선택됨', many: '{{count}}개 선택됨' },
 };
 
 export default canvas;

@@ -62,7 +62,6 @@ const common = {
   },
   filesNotAdded_other:
     '문서를 편집할 수 없어 파일 {{count}}개를 추가하지 못했어요. 문서가 열리면 다시 끌어다 놓아 주세요.',
-  textNotAdded: '문서를 편집할 수 없어 입력한 글을 추가하지 못했어요. 문서가 열리면 다시 입력해 주세요.',
   linkNotOpened: '링크를 열지 못했어요.',
   editorToolbar: { label: '문서 도구' },
   topBar: {

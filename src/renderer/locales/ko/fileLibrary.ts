@@ -43,7 +43,6 @@ const fileLibrary = {
   restore: '복원',
   moveTo: '분류로 이동',
   copyTo: '다른 프로젝트로 복사',
-  copiedFiles_other: '파일 {{count}}개',
   more: '{{name}} 메뉴',
   nameOf: '{{name}}의 새 이름',
   selected_other: '{{count}}개 선택됨',

@@ -1,7 +1,6 @@
 const history = {
   title: '기록',
   search: '기록 검색',
-  searchHint: '설명, 모델, 도구 이름으로 찾을 수 있어요.',
   tool: '도구',
   allTools: '모든 도구',
   month: '기간',
@@ -27,7 +26,6 @@ const history = {
   next: '다음 결과',
   edit: '설정 편집',
   noSettings: '이 도구의 설정은 다시 열 수 없어요.',
-  showOnBoard: '보드에서 보기',
   share: '갤러리에 올리기',
   notPublishable: '이 도구로 만든 결과는 갤러리에 올릴 수 없어요.',
   copyPrompt: '설명 복사',
@@ -36,7 +34,6 @@ const history = {
     prompt: '설명',
     product: '기능',
     engine: '모델',
-    size: '크기',
     created: '만든 날',
     board: '보드',
   },

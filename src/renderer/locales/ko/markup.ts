@@ -2,8 +2,6 @@ const markup = {
   title: '슬라이드',
   untitled: '제목 없는 슬라이드',
   backToProject: '프로젝트로',
-  backToBoard: '보드로',
-  opening: '슬라이드를 여는 중',
   openFailed: '슬라이드를 열 수 없어요',
   gone: '슬라이드를 찾을 수 없어요',
   goneDetail: '삭제됐거나 접근 권한이 없어졌어요.',
@@ -35,7 +33,6 @@ const markup = {
     removeFinalDetail: '아직 온라인에 모두 저장되지 않아서 삭제하면 복원할 수 없어요.',
     removeFailed: '삭제하지 못했어요.',
     menuOf: '{{name}} 메뉴',
-    unsafeName: '이름에 “data:”, “base64”, “blob:”은 쓸 수 없어요.',
   },
   status: {
     saved: '저장됨',
@@ -63,7 +60,6 @@ const markup = {
     lockedByYou:
       '이 계정으로 다른 컴퓨터나 창에서 편집하고 있어요. 그쪽을 닫으면 곧 여기서 편집할 수 있어요. 앱이 갑자기 종료됐다면 1분쯤 기다려 주세요.',
     lockedBySomebody: '다른 사람이 편집하고 있어요. 지금은 보기만 할 수 있어요.',
-    editHere: '여기서 편집',
     tryAgain: '다시 확인',
     conflict: '다른 곳에서 이 쪽을 변경했어요. 어떤 버전을 남길까요?',
     keepMine: '내 버전 사용',
@@ -102,7 +98,6 @@ const markup = {
     remove: '쪽 삭제',
     removed: '쪽을 삭제했어요.',
     restore: '되돌리기',
-    last: '마지막 한 쪽은 삭제할 수 없어요.',
     master: '마스터',
     masterOpen: '마스터 페이지를 편집하고 있어요. 여기 놓은 것은 모든 쪽에 보여요.',
     masterDone: '마치기',
@@ -274,7 +269,6 @@ const markup = {
       square: '정사각형',
       legacy: '사용자 크기',
     },
-    sizeHint: '모든 쪽에 적용돼요.',
     background: '배경',
     backgrounds: {
       none: '없음',

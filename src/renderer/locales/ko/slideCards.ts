@@ -14,7 +14,6 @@ const slideCards = {
   rename: '이름 바꾸기',
   newNameOf: '‘{{name}}’의 새 이름',
   renameFailed: '이름을 바꾸지 못했어요.',
-  placeOnBoard: '보드에 놓기',
   copyFailed: '복사하지 못했어요.',
   trash: {
     title: '삭제한 슬라이드',
