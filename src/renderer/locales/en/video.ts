@@ -58,6 +58,9 @@ const video: English<typeof korean> = {
   sound: 'With sound',
   make: 'Create video',
   presets: 'Start with a preset',
+  presetPicker: {
+    untitledPreset: 'Untitled preset',
+  },
   validation: { engineUnavailable: 'This model isn’t available right now. Choose another one.' },
   player: {
     play: 'Play',

@@ -54,6 +54,9 @@ const video = {
   sound: '소리 포함',
   make: '영상 만들기',
   presets: '프리셋으로 시작하기',
+  presetPicker: {
+    untitledPreset: '이름 없는 프리셋',
+  },
   validation: { engineUnavailable: '지금은 이 모델을 사용할 수 없어요. 다른 모델을 선택해 주세요.' },
   player: {
     play: '재생',
