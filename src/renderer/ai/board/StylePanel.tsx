@@ -16,8 +16,9 @@ import styles from './panels.module.css';
 import { useSelectionInView } from './useSelectionInView.ts';
 import { useStyleRun } from './useStyleRun.ts';
 
-/** Outlives the panel. Otherwise, opening another panel would discard the typed wishes. */
-const styleSettings = createStore(() => readStylizeSettings({}));
+const NO_SETTINGS = readStylizeSettings({});
+/** The settings by picture. They outlive the panel. Otherwise, opening another panel would discard the typed wishes. */
+const styleSettings = createStore<Readonly<Record<string, StylizeSettings>>>(() => ({}));
 
 /** Stays open beside the board, so that the user can try several styles on the selected picture. */
 export function StylePanel({ canvas }: { canvas: BoardCanvasCore }) {
@@ -30,12 +31,13 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
   const { t } = useTranslation(['img2style', 'tools', 'aiTools']);
   const scene = useStore(canvas.state, (state) => state.scene);
   const selection = useStore(canvas.state, (state) => state.selection);
-  const settings = useStore(styleSettings);
-  const change = (changes: Partial<StylizeSettings>) => styleSettings.setState(changes);
-  const { style, domain, wishes } = settings;
   const selected = selectedItems(scene, selection);
   const [item] = selected.length === 1 ? selected.filter(({ node }) => isImageToolSourceNode(node)) : [];
   const picture = item && pictureOf(item.node);
+  const key = item ? `${canvas.board.boardId} ${item.id}` : '';
+  const settings = useStore(styleSettings, (all) => all[key]) ?? NO_SETTINGS;
+  const change = (changes: Partial<StylizeSettings>) => styleSettings.setState({ [key]: { ...settings, ...changes } });
+  const { style, domain, wishes } = settings;
   const { startingId, applyStyle } = useStyleRun(canvas);
 
   return (

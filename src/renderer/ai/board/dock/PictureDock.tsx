@@ -15,14 +15,14 @@ import styles from './Dock.module.css';
 
 interface PictureDockProps extends DockPanelProps {
   tool: string;
-  /** Passed to the page of the tool if the user opens it. */
-  settings?: PlainRecord | undefined;
+  /** Returns the settings for this picture. They are passed to the page of the tool if the user opens it. */
+  settingsOf?: (item: SceneItem) => PlainRecord | undefined;
   /** Renders the actions for the selected picture. */
   children: (item: SceneItem) => ReactNode;
 }
 
 /** The panel of a tool that works on the selected picture. */
-export function PictureDock({ tool, settings, menu, close, children }: PictureDockProps) {
+export function PictureDock({ tool, settingsOf, menu, close, children }: PictureDockProps) {
   const { t } = useTranslation(['aiTools', 'img2style', 'common']);
   const canvas = useCanvas();
   const scene = useCanvasState((state) => state.scene);
@@ -53,7 +53,7 @@ export function PictureDock({ tool, settings, menu, close, children }: PictureDo
           size="sm"
           label={t('openPage')}
           tipSide="top"
-          onClick={() => void openToolWith(canvas, item?.node ?? null, tool, settings)}
+          onClick={() => void openToolWith(canvas, item?.node ?? null, tool, item ? settingsOf?.(item) : undefined)}
         />
       </div>
     </div>

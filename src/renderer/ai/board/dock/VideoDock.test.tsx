@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, type ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
 import { openTestScreen } from '../../../ui/testScreen.ts';
@@ -9,7 +9,12 @@ vi.mock('../../../board/canvas/CanvasContext.ts', () => ({
   useCanvas: () => ({ assets: {}, board: { boardId: 'b' } }),
 }));
 vi.mock('./PictureDock.tsx', () => ({
-  PictureDock: ({ children }: { children: (item: SceneItem) => unknown }) => children({ id: 'photo' } as SceneItem),
+  PictureDock: ({ children }: { children: (item: SceneItem) => ReactNode }) =>
+    ['photo', 'next'].map((id) => (
+      <div key={id} id={id}>
+        {children({ id } as SceneItem)}
+      </div>
+    )),
 }));
 vi.mock('../../pages/video/FrameFields.tsx', () => ({
   FrameFields: ({ onEnd }: { onEnd: (assetId: string) => void }) => (
@@ -28,7 +33,7 @@ import { VideoDock } from './VideoDock.tsx';
 test.each([
   ['the end frame', 'frames', { mode: 'frames', endAssetId: 'end' }],
   ['references, with a model that supports them', 'references', { mode: 'references', referenceAssetIds: ['sofa'] }],
-])('creates a video with %s', async (_, mode, settings) => {
+])('creates a video with %s, which the next picture does not get', async (_, mode, settings) => {
   const { screen, close } = await openTestScreen(<VideoDock menu={null} close={() => {}} />);
   const click = (selector: string) => act(async () => screen.querySelector<HTMLElement>(selector)?.click());
   await click(`input[value="${mode}"]`);
@@ -40,5 +45,8 @@ test.each([
     'video',
     expect.objectContaining(settings),
   );
+  await click('#next button');
+  const unchanged = expect.objectContaining({ mode: 'frames', endAssetId: null, referenceAssetIds: [] });
+  expect(runTool).toHaveBeenLastCalledWith(expect.anything(), { id: 'next' }, 'video', unchanged);
   await close();
 });

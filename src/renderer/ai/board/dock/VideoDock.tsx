@@ -28,19 +28,17 @@ export function VideoDock(props: DockPanelProps) {
   const { t } = useTranslation('video');
   const canvas = useCanvas();
   const { boardId } = canvas.board;
-  const [chosen, setChosen] = useState<Partial<VideoSettings>>();
+  /** By picture. Otherwise, the end frame for one client's photo would be used for the next one. */
+  const [choices, setChoices] = useState<Readonly<Record<string, Partial<VideoSettings>>>>({});
   const isStarting = useIsStarting('video');
   const isTeam = teamScopeOf(boardId) !== null;
-  const settings = readVideoSettings(chosen ?? {}, { isTeam });
-  const { mode, endAssetId } = settings;
-  const change = (changes: Partial<VideoSettings>) => setChosen((before) => ({ ...before, ...changes }));
   const prepare = <Result,>(work: () => Promise<Result>) => whileStarting('video', () => finishOnBoard(canvas, work));
 
   async function start(item: SceneItem, camera: (typeof CAMERAS)[number]): Promise<void> {
     const buttons = { ...NO_BUTTONS, cameraId: `i-${camera}` };
-    const wanted = readVideoSettings({ ...chosen, buttons }, { isTeam, startFrame: item });
+    const wanted = readVideoSettings({ ...choices[item.id], buttons }, { isTeam, startFrame: item });
     try {
-      const end = endAssetId && (await settingsPictureFor(endAssetId, boardId, 'video'));
+      const end = wanted.endAssetId && (await settingsPictureFor(wanted.endAssetId, boardId, 'video'));
       runTool(canvas, item, 'video', { ...wanted, endAssetId: end });
     } catch (error) {
       console.warn('[ai] an end frame could not be prepared:', messageOf(error));
@@ -48,42 +46,50 @@ export function VideoDock(props: DockPanelProps) {
     }
   }
 
+  function showOptions(item: SceneItem) {
+    const settings = readVideoSettings(choices[item.id] ?? {}, { isTeam });
+    const { mode, endAssetId } = settings;
+    const change = (changes: Partial<VideoSettings>) =>
+      setChoices((before) => ({ ...before, [item.id]: { ...before[item.id], ...changes } }));
+    return (
+      <>
+        {CAMERAS.map((name) => (
+          <Button
+            key={name}
+            size="sm"
+            disabled={isStarting || referenceVideoProblem(settings) !== null}
+            onClick={() => void prepare(() => start(item, name))}
+          >
+            {t(`buttons.${name}`)}
+          </Button>
+        ))}
+        <div className={styles.inputs}>
+          {!isTeam && (
+            <SegmentedControl
+              fullWidth
+              aria-label={t('mode')}
+              value={mode}
+              onChange={(next) => change({ mode: next, tier: next === 'references' ? REFERENCE_TIER : '' })}
+              data={(['frames', 'references'] as const).map((value) => ({ value, label: t(`modes.${value}`) }))}
+            />
+          )}
+          {mode === 'frames' ? (
+            <FrameFields boardId={boardId} endAssetId={endAssetId} onEnd={(end) => change({ endAssetId: end })} />
+          ) : (
+            <ReferenceInputs
+              session={{ boardId, isStarting, whileStarting: prepare }}
+              settings={settings}
+              onChange={change}
+            />
+          )}
+        </div>
+      </>
+    );
+  }
+
   return (
-    <PictureDock {...props} tool="video" settings={chosen}>
-      {(item) => (
-        <>
-          {CAMERAS.map((name) => (
-            <Button
-              key={name}
-              size="sm"
-              disabled={isStarting || referenceVideoProblem(settings) !== null}
-              onClick={() => void prepare(() => start(item, name))}
-            >
-              {t(`buttons.${name}`)}
-            </Button>
-          ))}
-          <div className={styles.inputs}>
-            {!isTeam && (
-              <SegmentedControl
-                fullWidth
-                aria-label={t('mode')}
-                value={mode}
-                onChange={(next) => change({ mode: next, tier: next === 'references' ? REFERENCE_TIER : '' })}
-                data={(['frames', 'references'] as const).map((value) => ({ value, label: t(`modes.${value}`) }))}
-              />
-            )}
-            {mode === 'frames' ? (
-              <FrameFields boardId={boardId} endAssetId={endAssetId} onEnd={(end) => change({ endAssetId: end })} />
-            ) : (
-              <ReferenceInputs
-                session={{ boardId, isStarting, whileStarting: prepare }}
-                settings={settings}
-                onChange={change}
-              />
-            )}
-          </div>
-        </>
-      )}
+    <PictureDock {...props} tool="video" settingsOf={({ id }) => choices[id]}>
+      {showOptions}
     </PictureDock>
   );
 }
