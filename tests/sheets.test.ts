@@ -127,7 +127,7 @@ async function compose(page: Page, syllables: string): Promise<void> {
   await session.detach();
 }
 
-test('keeps changes after a kill, shows the sum on the board, and exports formulas that other programs calculate', async () => {
+test('keeps changes after a kill, and exports formulas that other programs calculate', async () => {
   const [first, page] = await openProgram({ cloud });
   await signUp(first, ACCOUNT);
   await button(page, '건너뛰기').click();
@@ -168,7 +168,7 @@ test('keeps changes after a kill, shows the sum on the board, and exports formul
   await reopened.getByText('Excel 파일을 저장했어요.').waitFor(PATIENCE);
   expect(await calculatedWith(file, { B2: 5 })).toEqual(['의자,10,12,120', '조명,5,30,150', ',,,270', ',,,2500000']);
 
-  // Leaving the sheet finishes the open cell. Its card shows the new sum.
+  // Leaving the sheet finishes the open cell.
   await enter(reopened, ['@C2', '100']);
   await reopened.getByRole('link', { name: '프로젝트로', exact: true }).click();
   await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ C2: 100, D3: 320 });
@@ -290,7 +290,11 @@ test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
       rowCount: HUGE,
       columnCount: HUGE,
       freeze: { xSplit: HUGE, ySplit: HUGE },
-      mergeData: [{ startRow: 5, endRow: HUGE, startColumn: 0, endColumn: HUGE }],
+      // The first area is negative, so that the sum of both is small.
+      mergeData: [-HUGE, HUGE].map((endRow) => ({ startRow: 5, endRow, startColumn: 0, endColumn: HUGE })),
+      defaultRowHeight: 1 / HUGE,
+      defaultColumnWidth: 1 / HUGE,
+      zoomRatio: 1 / HUGE,
     },
     ['a', 'Enter'],
     { A1: 'a' },
@@ -446,4 +450,11 @@ test('shows all amounts completely on the cards of sheets', async () => {
       }),
     );
   await expect.poll(cutOff).toEqual([]);
+
+  // A card shows the new sum, also if the sheet was left while its user was typing.
+  await page.evaluate((address) => location.assign(address), `#/sheets?id=${boardId}&sheet=${nodes[1]?.data.sheetId}`);
+  await openEditor(page);
+  await enter(page, ['@A2', '5000', 'Enter', '=A2*2', 'Enter', '@A2', '7000']);
+  await page.evaluate((address) => location.assign(address), `#/board?id=${boardId}`);
+  await expect.poll(() => page.locator('td').allTextContents(), PATIENCE).toContain('14000');
 });
