@@ -85,6 +85,8 @@ async function openEditor(page: Page): Promise<void> {
   await page.locator('[data-sheet-editor] canvas').first().waitFor(PATIENCE);
   // The sheet has the keyboard focus as soon as it is shown.
   await page.locator('[id^="__editor_"]:focus').waitFor({ state: 'attached', ...PATIENCE });
+  // Until then, a placeholder takes the clicks.
+  await page.locator('[data-u-comp^="workbench-skeleton"]').waitFor({ state: 'detached', ...PATIENCE });
 }
 
 async function createProjectWithSheet(page: Page): Promise<void> {
