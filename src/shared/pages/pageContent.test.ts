@@ -45,6 +45,16 @@ test.each<[string, object, object | null, number]>([
   ],
   ['a video', { type: 'video' }, null, 1],
   [
+    'a cell over a million columns',
+    { type: 'table', content: { rows: [{ cells: [{ content: [text], props: { colspan: 1e6, rowspan: 2 } }] }] } },
+    {
+      type: 'table',
+      content: { rows: [{ cells: [{ content: [text], props: { colspan: 1, rowspan: 2 } }] }] },
+      children: [],
+    },
+    0,
+  ],
+  [
     'a callout',
     { type: 'callout', props: { tone: 'danger', src: 'x' } },
     { type: 'callout', props: { tone: 'info' }, children: [] },

@@ -34,6 +34,8 @@ const NORMALIZED_TYPES: ReadonlySet<unknown> = new Set(['image', 'callout', PAGE
 const MAX_BLOCK_DEPTH = 500;
 /** The maximum depth of values other than children. The text of a table cell is on the eighth level. */
 const MAX_VALUE_DEPTH = 64;
+/** The editor creates a place for each row and column that a merged cell covers. */
+const MAX_SPAN = 1_000;
 
 /**
  * `stored` is content that the server already has. Its unsupported blocks are kept, because a newer version of the
@@ -168,8 +170,13 @@ function sanitizedContent({ content }: PageBlock, removals: Removals): Partial<P
 /** A cell is either a list of inline items or an object that contains one. */
 function sanitizeCell(cell: unknown, removals: Removals): unknown {
   if (Array.isArray(cell)) return sanitizeInlineItems(cell, removals);
-  if (!isRecord(cell) || !Array.isArray(cell.content)) return cell;
-  return withFields(cell, { content: sanitizeInlineItems(cell.content, removals) });
+  if (!isRecord(cell)) return cell;
+  const props = recordOf(cell.props);
+  const spans = ['colspan', 'rowspan'].filter((key) => Number(props[key]) > MAX_SPAN).map((key) => [key, 1]);
+  return withFields(cell, {
+    ...(Array.isArray(cell.content) && { content: sanitizeInlineItems(cell.content, removals) }),
+    ...(spans.length > 0 && { props: { ...props, ...Object.fromEntries(spans) } }),
+  });
 }
 
 function sanitizeInlineItems(items: readonly unknown[], removals: Removals): unknown[] {
