@@ -86,6 +86,13 @@ test('leaves a page that hangs if the user agrees, without counting this as a cr
   expect(prompts).toHaveLength(1);
 });
 
+test('leaves a page that has crashed while it hung', async () => {
+  const { emit, lose, page, left, notes, window } = setUp();
+  emit('unresponsive');
+  await lose('oom');
+  expect([left, page.reloads, notes]).toEqual([[window], 0, [true, true]]);
+});
+
 test('notes a page as broken while it hangs, and when it keeps crashing', async () => {
   const { emit, lose, notes } = setUp();
   emit('unresponsive');

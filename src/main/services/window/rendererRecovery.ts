@@ -116,6 +116,7 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
 
   function onGone(state: RecoveryState, reason: string, exitCode: number | null): void {
     if (reason === 'clean-exit') return;
+    const hadHung = state.hung;
     clearHang(state);
     if (state.expectedLoss) {
       state.expectedLoss = false;
@@ -125,13 +126,16 @@ export function createRendererRecovery(parts: RendererRecoveryParts) {
     const time = now();
     state.crashTimes = [...state.crashTimes.filter((earlier) => time - earlier < crashLoopWindowMs), time];
     const looping = state.crashTimes.length >= crashLoopLimit;
-    parts.noteBroken?.(state.window, looping);
+    parts.noteBroken?.(state.window, looping || hadHung);
     log({ kind: 'gone', reason, exitCode, looping });
     // Wait one turn, so that the close handshake handles the crash first: a window that is closing needs no new page.
     setImmediate(() => {
       if (isGone(state) || isCloseInProgress(state.window)) return;
       const detail = parts.showDetailCode ? `render_gone_${reason}` : '';
-      void (looping ? offerExit(state, detail) : reloadAndTell(state, detail));
+      if (looping) void offerExit(state, detail);
+      // For example, a document needs more memory than there is. It would only hang and crash again.
+      else if (hadHung) parts.leavePage(state.window);
+      else void reloadAndTell(state, detail);
     });
   }
 
