@@ -14,7 +14,7 @@ import type { Scope } from './startEditorRun.ts';
 export const AI_TOOL_IDS = ['imgEdit', 'erase', 'cutOut', 'stylise', 'focusExtend', 'create'] as const;
 export type AiToolId = (typeof AI_TOOL_IDS)[number];
 
-/** Requests are kept when a picture of another project is opened, which may not be able to read their references. */
+/** A document can be saved in another project, which may not be able to read the references of its requests. */
 export type DraftReference = EditReference & {
   /** The project that the picture was stored for. Null for the account's own pictures. */
   boardId: ProjectId | null;
@@ -47,7 +47,13 @@ export interface AiPanelState {
   /** The prompt for "focus and extend". */
   framePrompt: string;
   createPrompt: string;
+  /** The open document. */
+  docId: string;
+  /** What the user has asked for in the other documents, by `docId`. */
+  drafts: Readonly<Record<string, Draft>>;
 }
+
+type Draft = Pick<AiPanelState, 'requests' | 'areasFrame' | 'style' | 'framePrompt' | 'createPrompt'>;
 
 export const newRequest = (): EditDraft => ({ id: crypto.randomUUID(), prompt: '', area: 'current', reference: null });
 
@@ -57,6 +63,14 @@ export const hasRequest = ({ prompt, reference }: EditDraft) => prompt.trim() !=
 const noSettings: PlainRecord = {};
 const { tier, size, ...noStyle } = readStylizeSettings(noSettings);
 
+const emptyDraft = (): Draft => ({
+  requests: [newRequest()],
+  areasFrame: null,
+  style: noStyle,
+  framePrompt: '',
+  createPrompt: '',
+});
+
 export const aiPanel = createStore<AiPanelState>(() => ({
   found: null,
   prepared: null,
@@ -64,13 +78,19 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   scope: 'picture',
   quality: { tier, size },
   isSizeChosen: false,
-  requests: [newRequest()],
   isStoringReference: false,
-  areasFrame: null,
-  style: noStyle,
-  framePrompt: '',
-  createPrompt: '',
+  ...emptyDraft(),
+  docId: '',
+  drafts: {},
 }));
+
+/** Each document gets its own requests back. Otherwise, those for one client's picture would be sent with the next one. */
+export function openPanelFor(docId: string): void {
+  const { docId: before, drafts, requests, areasFrame, style, framePrompt, createPrompt } = aiPanel.getState();
+  if (before === docId) return;
+  const left: Draft = { requests, areasFrame, style, framePrompt, createPrompt };
+  aiPanel.setState({ docId, drafts: { ...drafts, [before]: left }, ...(drafts[docId] ?? emptyDraft()) });
+}
 
 /**
  * Call this when a document opens, and when it is cropped, resized or rotated. Otherwise, a request would change an area

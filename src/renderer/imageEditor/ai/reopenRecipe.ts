@@ -58,23 +58,24 @@ export async function reopenRecipe(
   return true;
 }
 
-/** Shows the settings of an image edit in the panel, for the picture that is opened next. */
+/** Shows the settings of an image edit in the panel of the picture that is opened next. */
 export function prepareEdit(settings: PlainRecord, boardId: ProjectId | null): void {
+  aiPanel.setState({ prepared: { settings, boardId } });
+}
+
+export function restorePreparedEdit(editor: ImageEditor): void {
+  const { prepared } = aiPanel.getState();
+  const [layer] = editor.doc().layers;
+  if (!prepared || !layer) return;
+  const { settings, boardId } = prepared;
   aiPanel.setState({
     tool: 'imgEdit',
     scope: 'picture',
     isSizeChosen: true,
-    prepared: { settings, boardId },
+    prepared: null,
     ...panelStateOf('imgEdit', settings, boardId),
   });
-}
-
-export function restorePreparedAreas(editor: ImageEditor): void {
-  const { prepared } = aiPanel.getState();
-  const [layer] = editor.doc().layers;
-  if (!prepared || !layer) return;
-  aiPanel.setState({ prepared: null });
-  void restoreAreas(editor, readImageEditSettings(prepared.settings), layer, prepared.boardId);
+  void restoreAreas(editor, readImageEditSettings(settings), layer, boardId);
 }
 
 /** The allowed difference between the two aspect ratios. */

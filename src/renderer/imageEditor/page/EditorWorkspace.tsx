@@ -12,9 +12,9 @@ import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
 import { useDroppedFiles } from '../../ui/useDroppedFiles.ts';
-import { aiPanel, frameOf, resetPanelFor } from '../ai/aiPanelState.ts';
+import { aiPanel, frameOf, openPanelFor, resetPanelFor } from '../ai/aiPanelState.ts';
 import { AiLockOverlay } from '../ai/panel/AiRunWaitingRow.tsx';
-import { restorePreparedAreas } from '../ai/reopenRecipe.ts';
+import { restorePreparedEdit } from '../ai/reopenRecipe.ts';
 import { EditorCanvas } from '../canvas/EditorCanvas.tsx';
 import { toDocument } from '../canvas/view.ts';
 import { DocumentUndo, ZoomBar } from '../canvas/ZoomBar.tsx';
@@ -99,8 +99,10 @@ export function EditorWorkspace({
   useEffect(loadEditorModulesInBackground, []);
   useDroppedFiles((files, event) => !isReadOnly && clipboard.addFiles(files, droppedAt(editor, event)));
   const frame = useStore(editor.document.state, ({ doc }) => frameOf(doc));
+  const docId = useStore(editor.document.state, ({ doc }) => doc.docId);
+  useEffect(() => openPanelFor(docId), [docId]);
   useEffect(() => resetPanelFor(frame), [frame]);
-  useEffect(() => restorePreparedAreas(editor), [editor]);
+  useEffect(() => restorePreparedEdit(editor), [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);
   useEffect(() => {
     const release = windowClose.holdWork({ freeze: commands.finishEdits, thaw() {}, drain: async () => {} });
