@@ -424,6 +424,18 @@ test('never deletes or changes what the user has not selected', async () => {
       'oak|ash!',
     ],
     [
+      'the text around a pasted cell',
+      [line(text('total:')), table([cell('price:'), cell('b')])],
+      async () => {
+        for (const place of ['total:', 'price:']) {
+          await clickAt(place);
+          await write(' ');
+          await paste(page, { 'text/html': '<table><tr><td>12,000</td></tr></table>' });
+        }
+      },
+      'total: 12,000\nprice: 12,000|b',
+    ],
+    [
       'the cell below the cursor',
       [table([cell('oak')], [cell('ash')])],
       async () => {
