@@ -9,6 +9,7 @@ import {
   MAX_DISPLAY_NAME_LENGTH,
   MAX_DOCUMENT_TITLE_LENGTH,
   MAX_FOLDER_NAME_LENGTH,
+  MAX_SCHEDULE_ENTRIES,
   MAX_SHEET_BYTES,
   MAX_TEAM_NAME_LENGTH,
 } from '../../../src/shared/limits.ts';
@@ -23,6 +24,7 @@ it.each<[string, number, RegExp]>([
   ['days in the trash', DAYS_IN_TRASH, /(?:deleted_at|purge_after)\b.*interval '(\d+) days'/g],
   ['boards of a project', MAX_BOARDS_PER_PROJECT, /count\(\*\) >= (\d+) from board_canvases/g],
   ['boards of a project, as the refusal says', MAX_BOARDS_PER_PROJECT, /'board_canvas_limit', '\{"limit": (\d+)\}'/g],
+  ['entries of a schedule', MAX_SCHEDULE_ENTRIES, /(?:as item limit |> greatest\()(\d+)/g],
   ['names of boards', MAX_BOARD_NAME_LENGTH, /char_length\(trim\(p_name\)\) > (\d+)/g],
   ['names of folders', MAX_FOLDER_NAME_LENGTH, /char_length\(p_name\) > (\d+)/g],
   [

@@ -25,6 +25,27 @@ create function internal.plan_list(p_planning json, p_name text) returns json la
   select case when json_typeof(p_planning -> p_name) = 'array' then p_planning -> p_name else '[]' end
 $$;
 
+-- Lists read the schedules of up to 200 projects at once, so very long ones would block the cloud for everybody. Those that
+-- are already stored can only get shorter.
+create function internal.limit_schedule() returns trigger language plpgsql as $$
+begin
+  -- Every save of a board writes the schedule again.
+  if new.planning_json::text is distinct from old.planning_json::text
+    and exists (select from unnest(array['ganttTasks', 'calendarEvents']) as name
+      where json_array_length(internal.plan_list(new.planning_json, name))
+        > greatest(5000, json_array_length(internal.plan_list(old.planning_json, name))))
+  then
+    raise exception 'board_collaboration_record_limit_exceeded';
+  end if;
+  return new;
+end $$;
+create trigger limit_schedule before insert or update of planning_json on boards
+  for each row execute function internal.limit_schedule();
+
+create function internal.plan_items(p_planning json, p_name text) returns setof json language sql immutable as $$
+  select item from json_array_elements(internal.plan_list(p_planning, p_name)) as item limit 5000
+$$;
+
 -- Returns the stored end of an item, or that of its duration, like the chart. They differ if one person has changed the
 -- duration of a task and another one has undone an earlier move.
 create function internal.planned_end(p_item json) returns text language sql stable as $$
@@ -49,9 +70,9 @@ returns table (kind text, item json, first_day date, last_day date) language sql
         internal.planned_day(item ->> 'start', p_utc_offset)) as last_day
     from (
       with tasks as materialized (
-        select item, item ->> 'parent' as parent from json_array_elements(internal.plan_list(p_planning, 'ganttTasks')) as item
+        select item, item ->> 'parent' as parent from internal.plan_items(p_planning, 'ganttTasks') as item
       )
-      select 'event' as kind, item from json_array_elements(internal.plan_list(p_planning, 'calendarEvents')) as item
+      select 'event' as kind, item from internal.plan_items(p_planning, 'calendarEvents') as item
       union all
       select 'task', item from tasks where item ->> 'id' not in (select parent from tasks where parent is not null)
     ) as items
@@ -123,8 +144,8 @@ begin
     raise exception 'board_list_summaries_input_invalid' using errcode = '22023';
   end if;
   return query
-    select b.id, json_array_length(internal.plan_list(b.planning_json, 'calendarEvents')),
-      json_array_length(internal.plan_list(b.planning_json, 'ganttTasks')),
+    select b.id, (select count(*)::integer from internal.plan_items(b.planning_json, 'calendarEvents')),
+      (select count(*)::integer from internal.plan_items(b.planning_json, 'ganttTasks')),
       (documents.counts ->> 'pages')::integer, (documents.counts ->> 'sheets')::integer, (documents.counts ->> 'slides')::integer,
       (select count(*)::integer from board_canvases c where c.board_id = b.id and c.deleted_at is null and c.backup_of_canvas_id is null),
       (documents.counts ->> 'office')::integer, upcoming.kind, upcoming.first_day, upcoming.title

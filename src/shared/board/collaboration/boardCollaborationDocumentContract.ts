@@ -11,6 +11,7 @@ import {
 } from './documentLayout.ts';
 import { repairMergedDocument } from './documentRepair.ts';
 import {
+  assertScheduleLength,
   type CollaborationDocumentReading,
   type DocumentExpectation,
   validateBoardCollaborationDocument,
@@ -108,7 +109,10 @@ export function previewBoardCollaborationUpdate(
     if (isReplaced) throw contractError('board_collaboration_metadata_mismatch');
     selection.assertAllowed(effectiveUpdate, document);
     const baseline = currentBaseline ?? baselineOf(document, currentBytes, expected);
-    if (baseline) assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
+    if (baseline) {
+      assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
+      assertScheduleLength(documentTypes(document).planning, contract.types.planning);
+    }
     const durable = seal({ stateBytes, contract: { ...contract, stateByteLength: stateBytes.length } });
     return { changed: true, document: copy, durable, repair };
   });
