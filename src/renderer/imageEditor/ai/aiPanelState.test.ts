@@ -4,7 +4,7 @@ import { aiPanel, newRequest, openPanelFor, resetPanelFor } from './aiPanelState
 test('keeps the requests for a document away from the next one', () => {
   const typed = () => aiPanel.getState().requests.map(({ prompt, area }) => ({ prompt, area }));
   const open = (docId: string, width = 400) => {
-    openPanelFor(docId);
+    openPanelFor([docId, `photo of ${docId[0]}`]);
     resetPanelFor(`${docId} ${width}`);
   };
   open('kitchen');
@@ -14,6 +14,11 @@ test('keeps the requests for a document away from the next one', () => {
   expect(aiPanel.getState().framePrompt).toBe('');
   open('kitchen');
   expect(typed()).toEqual([{ prompt: 'a red sofa', area: null }]);
-  open('kitchen', 300);
-  expect(typed()).toEqual([{ prompt: 'a red sofa', area: 'current' }]);
+  for (const [docId, width] of [
+    ['kitchen', 300],
+    ['k2', 400],
+  ] as const) {
+    open(docId, width);
+    expect(typed()).toEqual([{ prompt: 'a red sofa', area: 'current' }]);
+  }
 });

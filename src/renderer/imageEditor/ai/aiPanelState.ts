@@ -47,9 +47,9 @@ export interface AiPanelState {
   /** The prompt for "focus and extend". */
   framePrompt: string;
   createPrompt: string;
-  /** The open document. */
-  docId: string;
-  /** What the user has asked for in the other documents, by `docId`. */
+  /** The open document; see `openPanelFor`. */
+  keys: readonly string[];
+  /** What the user has asked for in the documents, by key. */
   drafts: Readonly<Record<string, Draft>>;
 }
 
@@ -80,16 +80,20 @@ export const aiPanel = createStore<AiPanelState>(() => ({
   isSizeChosen: false,
   isStoringReference: false,
   ...emptyDraft(),
-  docId: '',
+  keys: [],
   drafts: {},
 }));
 
-/** Each document gets its own requests back. Otherwise, those for one client's picture would be sent with the next one. */
-export function openPanelFor(docId: string): void {
-  const { docId: before, drafts, requests, areasFrame, style, framePrompt, createPrompt } = aiPanel.getState();
-  if (before === docId) return;
+/**
+ * Each document gets its own requests back. Otherwise, those for one client's picture would be sent with the next one. A
+ * photo is a new document each time until it is edited, so its requests are also kept by the key of the photo.
+ */
+export function openPanelFor(keys: readonly string[]): void {
+  const { keys: before, requests, areasFrame, style, framePrompt, createPrompt, ...state } = aiPanel.getState();
   const left: Draft = { requests, areasFrame, style, framePrompt, createPrompt };
-  aiPanel.setState({ docId, drafts: { ...drafts, [before]: left }, ...(drafts[docId] ?? emptyDraft()) });
+  const drafts = { ...state.drafts, ...Object.fromEntries(before.map((key) => [key, left])) };
+  const own = keys.map((key) => drafts[key]).find(Boolean);
+  aiPanel.setState({ keys, drafts, ...(own ?? emptyDraft()) });
 }
 
 /**

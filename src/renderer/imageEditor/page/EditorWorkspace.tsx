@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
+import { pictureKey } from '../../ai/kit/page/toolState.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
@@ -40,6 +41,8 @@ import { useShortcuts } from './useShortcuts.ts';
 
 export interface EditorWorkspaceProps {
   document: EditorDocument;
+  /** The photo that was opened as a new document. */
+  picture: SourcePicture | null;
   /** The board that the document belongs to. Its team pays for AI runs. */
   boardId: ProjectId | null;
   /** Starts with the crop tool. */
@@ -59,6 +62,7 @@ type PanelTab = 'layers' | 'ai';
 
 export function EditorWorkspace({
   document,
+  picture,
   boardId,
   isCropping = false,
   isReadOnly = false,
@@ -100,7 +104,8 @@ export function EditorWorkspace({
   useDroppedFiles((files, event) => !isReadOnly && clipboard.addFiles(files, droppedAt(editor, event)));
   const frame = useStore(editor.document.state, ({ doc }) => frameOf(doc));
   const docId = useStore(editor.document.state, ({ doc }) => doc.docId);
-  useEffect(() => openPanelFor(docId), [docId]);
+  const photo = pictureKey(picture);
+  useEffect(() => openPanelFor(photo ? [docId, photo] : [docId]), [docId, photo]);
   useEffect(() => resetPanelFor(frame), [frame]);
   useEffect(() => restorePreparedEdit(editor), [editor]);
   useEffect(() => () => closeObjectSelect(editor), [editor]);

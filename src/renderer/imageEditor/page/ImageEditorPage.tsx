@@ -152,7 +152,6 @@ function EditorOfBoard({ boardId, canvasId, boards, params }: EditorOfBoardProps
       <OpenedDocument
         key={opening.session.docId}
         {...opening}
-        isStoredPicture={opening.picture !== null}
         place={place}
         isCropping={params.tool === 'crop'}
         isReadOnly={viewOnly !== null}

@@ -2,6 +2,7 @@ import { Download, FilePlus2, FolderOpen, Save } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
+import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
 import { chooseFile } from '../../bridge/index.ts';
 import { textOf } from '../../locales/index.ts';
 import { beginOpening, openPage } from '../../platform/pages/navigation.ts';
@@ -28,7 +29,8 @@ interface OpenedDocumentProps {
   name: string;
   /** The features that were lost during an import. */
   left: NewContent['left'];
-  isStoredPicture: boolean;
+  /** The photo that was opened as a new document. */
+  picture: SourcePicture | null;
   place: EditorPlace;
   /** Starts with the crop tool. */
   isCropping: boolean;
@@ -38,7 +40,8 @@ interface OpenedDocumentProps {
 }
 
 export function OpenedDocument(props: OpenedDocumentProps) {
-  const { session, name, left, isStoredPicture, place, isCropping, isReadOnly, back } = props;
+  const { session, name, left, picture, place, isCropping, isReadOnly, back } = props;
+  const isStoredPicture = picture !== null;
   const { t } = useTranslation('imageEditor');
   const [isNew, setNew] = useState(false);
   const hasTypeface = useTypeface();
@@ -85,6 +88,7 @@ export function OpenedDocument(props: OpenedDocumentProps) {
     <>
       <EditorWorkspace
         document={session.editor}
+        picture={picture}
         boardId={place.boardId}
         isCropping={isCropping}
         isReadOnly={isReadOnly}
