@@ -157,6 +157,16 @@ test("every task has a row, even if two tasks are each other's parent", () => {
   ]);
 });
 
+test('shows thousands of long tasks below thousands of nested groups', () => {
+  const nested = Array.from({ length: 9000 }, (_, level) => task(`level ${level}`, { parent: `level ${level - 1}` }));
+  const long = Array.from({ length: 3000 }, (_, index) =>
+    task(`long ${index}`, { parent: 'level 20', duration: 36_000, progress: index < 1500 ? 100 : 0 }),
+  );
+  const { ganttTasks } = normalizeBoardPlanning({ ganttTasks: [...nested, ...long] });
+  const rows = chartRows(ganttTasks);
+  expect([rows.length, rows[0]?.progress, rows[8999]?.level]).toEqual([12_000, 50, 8999]);
+});
+
 test.each([
   ['0026-03-05', { start: '2012-06-26', end: '2026-03-20' }],
   ['2126-03-05', { start: '2026-02-26', end: '2039-11-12' }],

@@ -45,17 +45,21 @@ export function groupIdsOf(tasks: TaskList): ReadonlySet<string> {
 /** Gives each group the days from the start of its first task to the end of its last one. */
 export function withGroupDays(tasks: TaskList): TaskList {
   const groups = groupIdsOf(tasks);
-  const { subtreeIds } = createTreeIndex(tasks);
+  const { ancestorIds } = createTreeIndex(tasks);
+  const spans = new Map<string, { start: string; end: string }>();
+  for (const task of tasks) {
+    if (groups.has(task.id)) continue;
+    const { start, end } = taskDays(task);
+    for (const id of ancestorIds(task.id)) {
+      const span = spans.get(id) ?? { start, end };
+      if (start < span.start) span.start = start;
+      if (end > span.end) span.end = end;
+      spans.set(id, span);
+    }
+  }
   return tasks.map((task) => {
-    if (!groups.has(task.id)) return task;
-    const below = subtreeIds(task.id);
-    const spans = tasks.filter(({ id }) => below.has(id) && !groups.has(id)).map(taskDays);
-    const start = spans.map((span) => span.start).toSorted()[0];
-    const end = spans
-      .map((span) => span.end)
-      .toSorted()
-      .at(-1);
-    return start && end ? { ...task, start, end, duration: daysBetween(start, end) } : task;
+    const span = spans.get(task.id);
+    return span ? { ...task, ...span, duration: daysBetween(span.start, span.end) } : task;
   });
 }
 

@@ -61,27 +61,42 @@ const MAX_CHART_DAYS = 10_000;
 const LAST_DATE_KEY = '9999-12-31';
 const ROOT = '0';
 
+interface PlacedTask extends ChartRow {
+  parent: PlacedTask | null;
+  isShown: boolean;
+  /** The days of the task, or of all tasks below a group, and the sum of their progress. */
+  days: number;
+  progressSum: number;
+}
+
 /** Returns the visible tasks. Each follows its group. */
 export function chartRows(tasks: readonly PlanningTask[]): ChartRow[] {
   const groups = groupIdsOf(tasks);
   const children = Map.groupBy(tasks, ({ parent }) => (groups.has(String(parent)) ? String(parent) : ROOT));
-  const rows: ChartRow[] = [];
-  const seen = new Set<string>();
-  const add = (task: PlanningTask, level: number, isShown: boolean): number[] => {
-    if (seen.has(task.id)) return [];
-    seen.add(task.id);
+  const placed = new Map<string, PlacedTask>();
+  const place = (task: PlanningTask, parent: PlacedTask | null): PlacedTask => {
     const isGroup = groups.has(task.id);
-    const row: ChartRow = { task, level, isGroup, progress: task.progress };
-    if (isShown) rows.push(row);
-    const below = (children.get(task.id) ?? []).flatMap((child) => add(child, level + 1, isShown && task.open));
-    if (!isGroup) return task.type === 'milestone' ? [] : Array(taskDays(task).days).fill(task.progress);
-    if (below.length) row.progress = Math.round(below.reduce((sum, part) => sum + part, 0) / below.length);
-    return below;
+    const days = isGroup || task.type === 'milestone' ? 0 : taskDays(task).days;
+    const [level, isShown] = parent ? [parent.level + 1, parent.isShown && parent.task.open] : [0, true];
+    return { task, level, isGroup, progress: task.progress, parent, isShown, days, progressSum: days * task.progress };
   };
-  for (const task of children.get(ROOT) ?? []) add(task, 0, true);
-  // Tasks that are each other's parent are not below any root, so add them here.
-  for (const task of tasks) add(task, 0, true);
-  return rows;
+  // Tasks that are each other's parent are not below any root, so add them at the end. Tasks can be nested thousands of
+  // levels deep, which is too deep for a recursive function.
+  const waiting = [...(children.get(ROOT) ?? []), ...tasks].map((task) => place(task, null)).toReversed();
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const { id } = next.task;
+    if (placed.has(id)) continue;
+    placed.set(id, next);
+    for (const child of (children.get(id) ?? []).toReversed()) waiting.push(place(child, next));
+  }
+  const rows = [...placed.values()];
+  for (const row of rows.toReversed()) {
+    if (row.isGroup && row.days) row.progress = Math.round(row.progressSum / row.days);
+    if (!row.parent) continue;
+    row.parent.days += row.days;
+    row.parent.progressSum += row.progressSum;
+  }
+  return rows.filter(({ isShown }) => isShown);
 }
 
 /** Returns the range of the tasks, extended to at least the given number of days. */
