@@ -295,7 +295,9 @@ test('gives an external editor one project, until the access is revoked or the e
     access: [{ accessId, status: 'active', userId: guest.id }],
   });
   expect((await guest.get(list)).body).toMatchObject({ success: false, error: 'team_board_not_found' });
+  await changePeople(owner, 'invite', { organizationId, email: guest.email, role: 'editor' });
   await external(owner, 'revoke', { accessId });
+  expect(await changePeople(guest, 'accept', { organizationId })).toMatchObject({ error: 'team_invite_not_found' });
   expect(await rights()).toEqual([]);
 
   const again = await external(owner, 'invite', invitation);
