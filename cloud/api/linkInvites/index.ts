@@ -188,7 +188,7 @@ async function accept(cloud: Cloud, user: CloudUser, { token: secret }: z.infer<
   if (!found.is_own) throw refuse('link_invite_other_account');
   const target = targetOf(found);
   // The request was repeated, or the link was opened again.
-  if (found.state === 'accepted') return { target };
+  if (found.state === 'accepted' && found.has_access) return { target };
   if (found.state !== 'pending') throw refuse(`link_invite_${found.state}`);
   if (target.targetKind === 'team') await acceptInvite(cloud, user, target);
   await cloud.database.transaction(async ({ sql }) => {

@@ -90,6 +90,8 @@ test('requires a new invitation after a person was removed, even for a new accou
   );
   const { token } = await inviteToLobby(person.email);
   expect((await ask(person, 'accept', { token })).status).toBe(200);
+  await sql(`update board_memberships set status = 'revoked' where member_user_id = $1`, [person.id]);
+  expect((await ask(person, 'accept', { token })).body.error).toBe('link_invite_accepted');
 });
 
 test('ends the links of a member who deletes their account', async () => {
