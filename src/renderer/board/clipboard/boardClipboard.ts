@@ -264,7 +264,8 @@ async function receive(
   const plain = transfer.getData('text/plain');
   const html = withShownText(transfer.getData('text/html'));
   const pictureUrl = readPastedImageUrl(transfer);
-  const pasted = clipFromHtml(html) ? null : readWholeTable(transfer);
+  const hasPhotos = embeddedImages(html).length > 0;
+  const pasted = clipFromHtml(html) || hasPhotos ? null : readWholeTable(transfer);
   // Check for cells before files: spreadsheets also put an image of the cells on the clipboard.
   const reading = readClipboardItems(hasOnlyCells(transfer) ? null : transfer);
   const clip = clipFromHtml(html || ((await copied) ?? ''));
@@ -277,8 +278,7 @@ async function receive(
   if (pasted) {
     pasteTable(canvas, pasted.table, at);
     if (!pasted.isWhole) reportMissingCells();
-    if (hasLinkedImages(html) || embeddedImages(html).length)
-      showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
+    if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     return;
   }
   // Include files that don't claim to be images: many have a wrong type or none. The import reports those that it can't
@@ -289,7 +289,7 @@ async function receive(
     return;
   }
   const { textHtml, tables } = textAndTables(html);
-  if (embeddedImages(html).length > 0 || (tables.length > 0 && !pictureUrl)) {
+  if (hasPhotos || (tables.length > 0 && !pictureUrl)) {
     if (hasLinkedImages(html)) showBoardNotice('canvas:notices.imagesNotPasted', { type: 'warning' });
     if (!tables.every(({ isWhole }) => isWhole)) reportMissingCells();
     await pasteTogether(canvas, { textHtml, tables, images: readFullImages(html) }, at);

@@ -266,6 +266,14 @@ test('pastes the words and photos of a page beside each other, as one undo step'
   stop();
 });
 
+test('pastes a table together with a photo', async () => {
+  const { canvas, types } = openBoard();
+  const photo = `<img alt="photo" src="data:image/png;base64,${'A'.repeat(4_000)}">`;
+  const stop = dropHtml(canvas, `<table><tr><td>Oak</td><td>12</td></tr></table>${photo}`);
+  await vi.waitFor(() => expect(types()).toEqual(['tableNode', 'referenceNode']));
+  stop();
+});
+
 test.each([
   ['texts and photos of a page', `<p>Living room</p><img src="data:image/png;base64,${'A'.repeat(4_000)}">`],
   ['a text and an image of a website', '<p>Living room</p><img src="https://example.com/room.png">'],
