@@ -65,6 +65,7 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
             aria-label={t('wishes')}
             placeholder={t('wishes')}
             maxLength={500}
+            disabled={!item}
             value={wishes}
             onChange={(next) => change({ wishes: next })}
           />
@@ -82,13 +83,15 @@ function Styles({ canvas }: { canvas: BoardCanvasCore }) {
         ) : (
           <Message icon={ImageUp} title={t('selectPicture')} />
         )}
-        <StyleChoice
-          boardId={canvas.board.boardId}
-          domain={domain}
-          chosenId={style?.id ?? null}
-          onDomain={(next) => change({ domain: next })}
-          onChoose={(next) => change({ style: next })}
-        />
+        {item && (
+          <StyleChoice
+            boardId={canvas.board.boardId}
+            domain={domain}
+            chosenId={style?.id ?? null}
+            onDomain={(next) => change({ domain: next })}
+            onChoose={(next) => change({ style: next })}
+          />
+        )}
       </div>
     </SidePanel>
   );
