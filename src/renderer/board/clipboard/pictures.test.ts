@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
-import { overlaps } from '../../../shared/board/geometry/rects.ts';
+import { overlaps, unionOf } from '../../../shared/board/geometry/rects.ts';
 import type { BoardNode } from '../../../shared/board/model.ts';
 import { createTable } from '../../../shared/board/table/tableModel.ts';
 import { setCurrentAccount } from '../../bridge/account.ts';
@@ -14,6 +14,7 @@ import type { BoardDocuments } from '../files/boardDocuments.ts';
 import { handleBoardKey } from '../keyboard/boardKeys.ts';
 import { createMemoryBackEnd } from '../store/memoryBackEnd.ts';
 import { createOpenBoard } from '../store/openBoard.ts';
+import { addPicturesBeside } from './addPicturesBeside.ts';
 import { type BoardClip, clipSelection } from './boardClip.ts';
 import { followClipboard } from './boardClipboard.ts';
 import { cutItems } from './cutItems.ts';
@@ -171,6 +172,18 @@ test('places images beside those of another import that are still being saved', 
   const { items } = canvas.state.getState().scene;
   const covered = items.filter((item) => items.some((other) => other !== item && overlaps(item, other)));
   expect([items.length, covered]).toEqual([21, []]);
+});
+
+test('adds the pages of a document beside it as one block, in reading order', async () => {
+  const { canvas } = openBoard();
+  canvas.edit([{ type: 'nodes.add', nodes: [note] }]);
+  const pages = Array.from({ length: 24 }, (_, index) => new File(['page'], `${index + 1}.png`, { type: 'image/png' }));
+  await addPicturesBeside(canvas, 'note', pages);
+  const [source, ...items] = canvas.state.getState().scene.items;
+  const inReadingOrder = items.toSorted((one, other) => one.y - other.y || one.x - other.x);
+  expect(inReadingOrder.map(({ node }) => node.data.fileName)).toEqual(pages.map(({ name }) => name));
+  const block = unionOf(items);
+  expect(source && block && overlaps(source, block)).toBe(false);
 });
 
 test('tells how many images are still being saved when everything is selected', async () => {
