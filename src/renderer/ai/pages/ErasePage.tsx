@@ -11,6 +11,7 @@ import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
 import { prepareLayer } from '../layers/newLayer.ts';
 import { layerNodeOf, startLayerRun } from '../layers/toolLayer.ts';
+import { addSourceNode } from '../regions/startRegionEdit.ts';
 import { failureText } from '../run/failures.ts';
 import { magicEraseWorkingSize } from '../tools/erase.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
@@ -31,15 +32,16 @@ export default function ErasePage({ params }: PageProps) {
     const prepare = (use: Pick<Parameters<typeof prepareErase>[0], 'assetId' | 'boardId'>) =>
       prepareErase({ picture: image, original, mask: mask.shapes, ...use });
     // The AI returns a smaller picture. As a layer, it only covers the erased part of the large one.
-    const place = magicEraseWorkingSize(original)?.wasDownscaled ? layerNodeOf(session) : null;
-    if (!place) return session.run(prepare);
+    const { session: board } = session.board;
+    if (!board || board.viewOnly || !magicEraseWorkingSize(original)?.wasDownscaled) return session.run(prepare);
+    const own = layerNodeOf(session);
+    const place = own ?? { board, node: await addSourceNode(board, source, original) };
     const layer = await prepareLayer(place.board, place.node, {
       promptSummary: t('ai.erase'),
       intentMask: await maskFile(mask.shapes, { width: image.naturalWidth, height: image.naturalHeight }),
-      madeFrom: source.assetId,
-      madeFromTurns: source.photo?.turns,
+      ...(own && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
     });
-    const settings = await prepare({ assetId: source.assetId, boardId: place.board.boardId });
+    const settings = await prepare({ assetId: own ? source.assetId : layer.source.assetId, boardId: board.boardId });
     await startLayerRun(session, { settings, layer, place });
   }
 

@@ -206,7 +206,8 @@ export function findChangedLayer(node: BoardNode | null, changedJobId: string | 
   return isVisible ? layer : null;
 }
 
-async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {
+/** Adds the picture to the board, so that it can get a layer. */
+export async function addSourceNode(session: BoardSession, source: SourcePicture, size: Size): Promise<BoardNode> {
   const { board, assets } = session;
   const id = `img2img_src_${crypto.randomUUID()}`;
   const besideNodeId = source.boardId === session.boardId ? source.nodeId : null;
