@@ -197,6 +197,8 @@ test('a guest deletes a text and adds a symbol on an old phone that blocks the s
   await fingers.tapAt({ x: text.x + 10, y: text.y + 10 });
   // The toolbar is wider than the phone, so the guest scrolls it.
   const toolbar = await placeOf(guest.getByRole('toolbar'));
+  // It ignores touches at first, so that a double tap on the text doesn't press its buttons.
+  await guest.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await fingers.drag({ x: 370, y: toolbar.y + 20 }, { x: 20, y: toolbar.y + 20 });
   await fingers.tap(button(guest, '삭제'));
   await textOnBoard(mina, 'lobby').waitFor({ state: 'detached' });
