@@ -31,22 +31,10 @@ export function shareCopies(api: FUniver, injector: Injector): void {
   });
 
   let isShared = false;
-  const isFromOtherSheet = (html: unknown) =>
-    copied !== null && !copies.get(copied.id) && String(html).includes(copied.id);
-  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
-    const { id, params } = command;
-    if (id === SheetPasteShortKeyCommand.id) isShared = isFromOtherSheet(params?.htmlContent);
-    if (id !== SheetPasteCommand.id || !params?.value) return;
-    // The command for parts of a copy, such as only its values, would read the clipboard itself.
-    command.cancel = true;
-    void pastePart(params.value);
+  api.addEvent(api.Event.BeforeCommandExecute, ({ id, params }) => {
+    if (id !== SheetPasteShortKeyCommand.id && id !== SheetPasteCommand.id) return;
+    isShared = copied !== null && !copies.get(copied.id) && String(params?.htmlContent).includes(copied.id);
   });
-  async function pastePart(part: string): Promise<void> {
-    const [item] = await navigator.clipboard.read();
-    if (!item) return;
-    isShared = item.types.includes('text/html') && isFromOtherSheet(await (await item.getType('text/html')).text());
-    await clipboard.paste(item, part);
-  }
   clipboard.addClipboardHook({
     id: 'exact-values',
     // Before the editor reads the cells.
