@@ -261,7 +261,12 @@ test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
     ['@A1:B1', '+B1:B2'],
     { A1: 'Lamp', B1: 20, A2: 'Lamp', B2: 20 },
   ],
-  ['the lines of a website stay apart', {}, ['<p>3</p><p>45,000</p>'], { A1: 3, A2: 45_000 }],
+  [
+    'the lines of a website stay apart, also beside a table',
+    {},
+    ['<p>3</p><p>45,000</p>', '@B1', '<p>3</p><p>45,000</p><table><tr><td>Oak</td></tr></table>'],
+    { A1: 3, A2: 45_000, B1: 3, B2: 45_000, B3: 'Oak' },
+  ],
   [
     'empty cells of a pasted table are empty',
     {},

@@ -18,7 +18,7 @@ export function keepPastedCells(api: FUniver, injector: Injector): void {
       void pasteAsWithKeys(api);
     }
     // The editor would join the lines of a website, so that "3" and "45,000" become 345,000. Plain text keeps them apart.
-    if (id === SheetPasteShortKeyCommand.id && !/<table/i.test(params.htmlContent)) params.htmlContent = undefined;
+    if (id === SheetPasteShortKeyCommand.id && !isOnlyTable(params.htmlContent)) params.htmlContent = undefined;
 
     // Empty cells of a pasted table would be empty texts, and formulas with them errors.
     if (id !== SetRangeValuesMutation.id || options?.applyFormulaCalculationResult) return;
@@ -36,6 +36,14 @@ export function keepPastedCells(api: FUniver, injector: Injector): void {
       return length === 1 && width > 1 ? AUTO_FILL_APPLY_TYPE.COPY : undefined;
     },
   });
+}
+
+function isOnlyTable(html: string): boolean {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  const hasTable = body.querySelector('table') !== null;
+  // Some spreadsheet programs put styles next to the table.
+  for (const element of body.querySelectorAll('table, style')) element.remove();
+  return hasTable && !body.textContent.trim();
 }
 
 /** The menu reads the clipboard in another way than Ctrl+V. */
