@@ -1,6 +1,6 @@
 /** Two people open the same slides in their programs. Whoever edits first keeps the other out, and no edit is lost. */
 import type { Page } from 'playwright-core';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { type LocalCloud, type Program, signUp } from './support/program.ts';
 import { button, inviteToBoard, openCloud, openProgram } from './support/screens.ts';
 
@@ -33,6 +33,8 @@ beforeAll(async () => {
   slides = new URL(mina.url()).hash;
   // New slides are edited slides, so their author starts with a window that has only opened them.
   await leave(mina);
+  const isOnServer = async () => (await cloud.sql('select id from api.drawing_pages')).length > 0;
+  await vi.waitUntil(isOnServer, PATIENCE);
   for (const page of [mina, jun]) await open(page);
 });
 

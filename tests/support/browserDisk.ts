@@ -18,7 +18,11 @@ export function mountBrowserDisk(home: string) {
   return {
     fill(): void {
       const { bavail, bsize } = statfsSync(folder);
-      writeFileSync(filling, Buffer.alloc(bavail * bsize));
+      try {
+        writeFileSync(filling, Buffer.alloc(bavail * bsize));
+      } catch {
+        // The browser has written something meanwhile, so the disk is full already.
+      }
     },
     empty: () => rmSync(filling, { force: true }),
     /** Also works while the browser is still exiting. */
