@@ -23,6 +23,9 @@ beforeAll(async () => {
   laptop = page;
 });
 
+/** The lists of a window are read again when its user returns to it. */
+const returnTo = (page: Page) => page.evaluate(() => dispatchEvent(new Event('focus')));
+
 const openPage = (page: Page, hash: string) => page.evaluate((to) => location.assign(to), hash);
 
 /** Returns the id of a new project whose first board is open. */
@@ -84,7 +87,11 @@ test.each(kinds)('restores a deleted board of a %s project', async (kind, other,
   await button(mina, /A pond here/).waitFor();
   const board = new URL(mina.url()).hash;
   await openPage(other(), board);
-  await textOnBoard(other(), 'Garden').waitFor(SOON);
+  const isOpen = async () => {
+    await returnTo(other());
+    return textOnBoard(other(), 'Garden').isVisible();
+  };
+  await expect.poll(isOpen, { ...SOON, interval: 1_000 }).toBe(true);
 
   await openPage(mina, `#/project?id=${id}`);
   await button(mina, '보드 2 보드 메뉴').click();
@@ -102,7 +109,11 @@ test.each(kinds)('restores a deleted board of a %s project', async (kind, other,
   await mina.getByRole('link', { name: '보드 2' }).click();
   await textOnBoard(mina, 'Garden').waitFor();
   await button(mina, /A pond here/).waitFor();
-  await expect.poll(() => other().getByRole('alert').count(), SOON).toBe(0);
+  const countAlerts = async () => {
+    await returnTo(other());
+    return other().getByRole('alert').count();
+  };
+  await expect.poll(countAlerts, { ...SOON, interval: 1_000 }).toBe(0);
   await writeOnBoard(other(), 'Bench', 500, 500);
   await other().getByText('저장됨', { exact: true }).waitFor(SOON);
   await mina.reload();
