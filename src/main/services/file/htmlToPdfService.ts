@@ -79,10 +79,9 @@ export async function printHtmlToPrinter(
   const margins = '@top-left{content:""}@bottom-left{content:""}';
   // Insert these rules before the document's own ones, which take precedence.
   const defaults = `<style>@page{size:A4 ${side};${margins}}:root{zoom:${percent}%;print-color-adjust:exact}</style>`;
-  const script = `<script>${pageCall(printWhenReady, readyLimitMs)}</script>`;
   try {
-    const content = withInHead(await withoutPhotoMetadata(html), defaults + script);
-    const isPrinted = await page.print(pageCall(printInFrame, content));
+    const content = withInHead(await withoutPhotoMetadata(html), defaults);
+    const isPrinted = await page.print(pageCall(printInFrame, content, readyLimitMs));
     return isPrinted ? { success: true } : { success: false, canceled: true };
   } catch (error) {
     console.warn('[htmlToPdfService] printer print failed:', messageOf(error));
@@ -96,35 +95,21 @@ function withInHead(html: string, element: string): string {
   return html.slice(0, position) + element + html.slice(position);
 }
 
-/** This function runs inside the document, so it can't use anything from this module. */
-async function printWhenReady(limitMs: number): Promise<void> {
-  const loaded = new Promise((resolve) => addEventListener('load', resolve));
-  const ready = loaded
-    .then(() => document.fonts.ready)
-    .then(() => Promise.all([...document.images].map((image) => image.decode().catch(() => {}))));
-  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
-  print(); // This returns when the dialog is closed.
-  parent.postMessage('printed', '*');
-}
-
-/**
- * The document may contain untrusted content. Its frame has a separate origin, so it can access neither the page nor
- * the bridge.
- */
-async function printInFrame(html: string): Promise<null> {
+/** The document may contain untrusted content. Its frame runs no scripts, so it can access neither the page nor the bridge. */
+async function printInFrame(html: string, limitMs: number): Promise<null> {
   const frame = document.createElement('iframe');
-  frame.setAttribute('sandbox', 'allow-scripts allow-modals');
+  frame.setAttribute('sandbox', 'allow-same-origin allow-modals');
   frame.style.cssText = 'position:fixed;left:-10000px;width:794px;height:1123px;border:0';
   frame.srcdoc = html;
-  const printed = new Promise<void>((resolve) => {
-    addEventListener('message', function done({ source }) {
-      if (source !== frame.contentWindow) return;
-      removeEventListener('message', done);
-      resolve();
-    });
+  const loaded = new Promise((resolve) => {
+    frame.onload = resolve;
   });
   document.body.append(frame);
-  await printed;
+  const ready = loaded
+    .then(() => frame.contentDocument?.fonts.ready)
+    .then(() => Promise.all([...(frame.contentDocument?.images ?? [])].map((image) => image.decode().catch(() => {}))));
+  await Promise.race([ready, new Promise((resolve) => setTimeout(resolve, limitMs))]);
+  frame.contentWindow?.print(); // This returns when the dialog is closed.
   frame.remove();
   return null;
 }
