@@ -11,6 +11,10 @@ const LARGE_BYTES = 20 * 1024 * 1024;
 export async function measureBridge(): Promise<Measured[]> {
   const program = await startProgram();
   const page = await program.page('main');
+  // The program's content policy allows no connections to our server.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Page.setBypassCSP', { enabled: true });
+  await page.reload();
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', maxPayload: 2 * LARGE_BYTES });
   await once(server, 'listening');
   server.on('connection', (socket) =>
