@@ -43,7 +43,7 @@ export async function measureBoardSizes(): Promise<Measured[]> {
   const session = await signInAs(cloud, account.email);
   for (const size of Object.keys(SIZES) as Size[]) {
     await createBoard(program, userId, size);
-    await shareNewBoard(cloud, session, `shared_${size}`, textNodes(SIZES[size]));
+    await shareNewBoard(cloud, session, `board_shared_${size}`, textNodes(SIZES[size]));
   }
   await page.reload();
 
@@ -58,7 +58,7 @@ export async function measureBoardSizes(): Promise<Measured[]> {
       nudge[size].push(costs.page);
       cloudWork[size].push(costs.cloud);
       await page.reload();
-      await openBoard(page, `shared_${size}`);
+      await openBoard(page, `board_shared_${size}`);
       sharedNudge[size].push((await nudgeNode(page, measureCloud)).page);
       await page.reload();
     }
