@@ -69,7 +69,7 @@ const markup: English<typeof korean> = {
     keepMine: 'Keep my version',
     keepTheirs: 'Use the other version',
     saveFailed: 'Couldn’t save your changes.',
-    cardsLeftOut: 'Some items can’t be pasted on slides, so they were left out.',
+    othersLeftOut: 'Some items can’t be pasted on slides, so they were left out.',
     ungroupable:
       'Dimensions, tables and review comments can’t be grouped. To move everything together, select it all and drag it.',
     conflictCopy: 'These slides were edited in two places at once. Your version is saved as “{{title}}”.',

@@ -65,7 +65,7 @@ const markup = {
     keepMine: '내 버전 사용',
     keepTheirs: '다른 버전 사용',
     saveFailed: '변경을 저장하지 못했어요.',
-    cardsLeftOut: '일부 항목은 슬라이드에 붙여넣을 수 없어서 제외했어요.',
+    othersLeftOut: '일부 항목은 슬라이드에 붙여넣을 수 없어서 제외했어요.',
     ungroupable: '치수, 표, 검토 의견은 그룹에 넣을 수 없어요. 함께 옮기려면 모두 선택한 채로 끌어 주세요.',
     conflictCopy: '동시에 바뀐 내용이 있어서 내 변경을 ‘{{title}}’에 따로 남겼어요.',
     openCopy: '사본 열기',

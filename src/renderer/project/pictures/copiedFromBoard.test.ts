@@ -50,8 +50,8 @@ test('reads the images of a copied selection, and the texts without the names of
     position,
     data: { table: { rows: 1, columns: 1, cells: [{ text: 'Oak' }] } },
   };
-  const withTable = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes] }), assetsOf);
-  expect(withTable?.cards.map(({ id }) => id)).toEqual(['3']);
+  const withTable = readCopiedFromBoard(clipToHtml({ ...clip, nodes: [table, ...nodes.slice(0, 1)] }), assetsOf);
+  expect(withTable?.hasOthers).toBe(false);
   const images = await copied?.readImages();
   expect(images?.map(({ name, type }) => [name, type])).toEqual([
     ['Sofa', 'image/png'],
@@ -67,14 +67,15 @@ test('reads the images of a copied selection, and the texts without the names of
 });
 
 test.each([
-  ['a PDF', 'documentFileNode', { assetId: 'plan' }],
-  ['a page with a title', 'noteNode', { pageId: 'page_1', title: 'Notes', label: 'Notes' }],
-  ['a drawing', 'drawNode', {}],
-])('lists %s as an item without an image or text', (_case, type, data) => {
+  ['a PDF', 'documentFileNode', { assetId: 'plan' }, []],
+  ['a page with a title', 'noteNode', { pageId: 'page_1', title: 'Notes', label: 'Notes' }, []],
+  ['a drawing', 'drawNode', {}, []],
+  ['a connector', 'textNode', { textHtml: 'Oak' }, [{ id: 'edge', source: 'node', target: 'node' }]],
+])('finds out that documents can’t show %s', (_case, type, data, edges) => {
   setCurrentAccount({ userId: 'mina', sessionIncarnation: 1 });
-  const nodes = [{ id: 'card', type, position: { x: 0, y: 0 }, data }];
-  const clip = { userId: 'mina', boardId: 'board', scope: null, edges: [], strokes: [], nodes };
-  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ cards: [{ id: 'card' }] });
+  const nodes = [{ id: 'node', type, position: { x: 0, y: 0 }, data }];
+  const clip = { userId: 'mina', boardId: 'board', scope: null, edges, strokes: [], nodes };
+  expect(readCopiedFromBoard(clipToHtml(clip))).toMatchObject({ hasOthers: true });
 });
 
 test('copies texts from top to bottom, with the numbers of their lists', () => {

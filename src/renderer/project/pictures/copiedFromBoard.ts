@@ -18,8 +18,8 @@ import { createBoardAssets, type StoredAssets } from './accountAssets.ts';
 export interface CopiedFromBoard {
   /** The texts and tables that were copied together with the images. */
   text: string;
-  /** The cards of files, pages and other documents, and shapes without text. */
-  cards: readonly BoardNode[];
+  /** True if there are also cards of documents, shapes without text, connectors or strokes. */
+  hasOthers: boolean;
   hasImages: boolean;
   /** Leaves out images that are not available now, and tells the user. Rejects if none is available. */
   readImages(): Promise<File[]>;
@@ -43,13 +43,13 @@ export function readCopiedFromBoard(
   const hasText = (node: BoardNode) => clipToText({ ...clip, nodes: [node] }) !== '';
   const cards = others.filter((node) => isDocument(node) || (node.type !== 'frameNode' && !hasText(node)));
   const texts = others.filter((node) => !cards.includes(node) && hasText(node));
-  const isPlain =
-    images.length + cards.length + clip.strokes.length === 0 && (texts.length < 2 || !texts.some(isTable));
+  const hasOthers = cards.length + clip.edges.length + clip.strokes.length > 0;
+  const isPlain = images.length === 0 && !hasOthers && (texts.length < 2 || !texts.some(isTable));
   if (isPlain) return null;
   const read = async (node: BoardNode) => readImage(assetsOf(clip.boardId), await withFinalImage(clip.boardId, node));
   return {
     text: clipToText({ ...clip, nodes: others }),
-    cards,
+    hasOthers,
     hasImages: images.length > 0,
     async readImages() {
       const results = await Promise.allSettled(images.map(read));

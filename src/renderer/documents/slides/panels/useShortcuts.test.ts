@@ -10,7 +10,7 @@ import { keyNameOf, pasteOnSlide, useShortcuts } from './useShortcuts.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-const fromBoard = { text: 'Linen sofa', cards: [{}], hasImages: true, readImages: () => ['sofa'] };
+const fromBoard = { text: 'Linen sofa', hasOthers: true, hasImages: true, readImages: () => ['sofa'] };
 vi.mock('../../../project/pictures/copiedFromBoard.ts', () => ({
   readCopiedFromBoard: (html: string) => (html === 'moodboard' ? fromBoard : null),
 }));

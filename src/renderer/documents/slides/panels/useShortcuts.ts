@@ -94,8 +94,8 @@ export function pasteOnSlide(workspace: PasteTarget, transfer: Pick<DataTransfer
   if (copied) return void commands.paste(copied);
   const fromBoard = readCopiedFromBoard(html);
   if (fromBoard) {
-    const { text, cards, hasImages } = fromBoard;
-    if (cards.length) addToast({ type: 'warning', message: i18n.t('markup:notice.cardsLeftOut') });
+    const { text, hasOthers, hasImages } = fromBoard;
+    if (hasOthers) addToast({ type: 'warning', message: i18n.t('markup:notice.othersLeftOut') });
     return void insertPictures(hasImages ? fromBoard.readImages() : [], { text });
   }
   const cells = readCells(transfer);
