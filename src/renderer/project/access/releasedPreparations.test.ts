@@ -1,5 +1,11 @@
-import { expect, test, vi } from 'vitest';
-import { afterAuthorityReleased, contextChange, releasedPreparationAuthority } from './releasedPreparations.ts';
+import { expect, test } from 'vitest';
+import {
+  afterAuthorityReleased,
+  afterAuthorityUncertain,
+  contextChange,
+  releasedPreparationAuthority,
+  shareModeChange,
+} from './releasedPreparations.ts';
 
 const failed = { phase: 'failed', operationId: 'op_1', projectId: 'proj_1', boardRevision: 3 };
 
@@ -18,24 +24,41 @@ test.each([
   expect(released?.revision).toBe(revision);
 });
 
-test('does not reload the access of a board that was opened again meanwhile', async () => {
-  let isCurrent = true;
-  const reloadAccess = vi.fn(async () => 'reloaded');
-  const steps = { isCurrent: () => isCurrent, notifyAuthorityReleased: async () => 'refreshed', reloadAccess };
-  expect(await afterAuthorityReleased(steps)).toEqual({
-    ok: true,
-    refreshResult: 'refreshed',
-    reloadResult: 'reloaded',
-  });
-  const reopened = afterAuthorityReleased({
-    ...steps,
-    notifyAuthorityReleased: async () => {
-      isCurrent = false;
-      return 'refreshed';
-    },
-  });
-  expect(await reopened).toBe(false);
-  expect(reloadAccess).toHaveBeenCalledOnce();
+const place = { accountUserId: 'user_1', boardId: 'b_1', projectId: 'proj_1' };
+
+test.each([
+  ['reloads the access after the refresh', place, true, ['refresh', 'reload']],
+  ['ignores the receipt of another board', { ...place, boardId: 'b_2' }, true, []],
+  ['does not reload the access of a board that was opened again meanwhile', place, false, ['refresh']],
+])('%s', async (_, receipt, staysOpen, expected) => {
+  for (const after of [afterAuthorityReleased, afterAuthorityUncertain]) {
+    const steps: string[] = [];
+    let isCurrent = true;
+    const notify = async () => {
+      steps.push('refresh');
+      isCurrent = staysOpen;
+    };
+    const change = {
+      ...place,
+      receipt,
+      isCurrent: () => isCurrent,
+      notifyAuthorityReleased: notify,
+      notifyAuthorityUncertain: notify,
+      reloadAccess: async () => steps.push('reload'),
+    };
+    const answer = await after(change);
+    expect(steps).toEqual(expected);
+    expect(answer).toEqual(expected.length === 2 && { ok: true, refreshResult: undefined, reloadResult: 2 });
+  }
+});
+
+test.each([
+  ['no receipt', null, { mutationKind: 'share-mode', sharingEnabled: false, sharingMode: null }],
+  ['an unknown revision', { sharingMode: 'shared', boardRevision: null }, { sharingEnabled: true, revision: null }],
+])('describes a change of the sharing mode with %s', (_, receipt, expected) => {
+  const change = shareModeChange('user_1', 'b_1', 'proj_1', receipt);
+  expect(change).toMatchObject({ ...place, ...expected });
+  expect('revision' in change).toBe('revision' in expected);
 });
 
 test('tells a change of the account from a change of the board', () => {

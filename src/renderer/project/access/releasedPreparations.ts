@@ -33,24 +33,76 @@ export async function releasedPreparationAuthority(
   return Object.freeze({ accountUserId, boardId, operationId, phase, projectId, revision });
 }
 
-/**
- * Refreshes who may write to the board, and then reloads who has access. Returns false if the dialog was closed or the
- * board opened again meanwhile: its newer state must not be replaced.
- */
-export async function afterAuthorityReleased<Refreshed, Reloaded>({
-  isCurrent,
-  notifyAuthorityReleased,
-  reloadAccess,
-}: {
+interface AuthorityReceipt {
+  accountUserId: string;
+  boardId: string;
+  projectId: string;
+}
+
+interface AuthorityChange<Reloaded> extends AuthorityReceipt {
+  receipt: AuthorityReceipt | null;
+  /** False after the dialog was closed or the board was opened again: its newer state must not be replaced. */
   isCurrent: () => boolean;
-  notifyAuthorityReleased: () => Promise<Refreshed>;
   reloadAccess: () => Promise<Reloaded>;
-}): Promise<false | { ok: true; refreshResult: Refreshed; reloadResult: Reloaded }> {
-  if (!isCurrent()) return false;
-  const refreshResult = await notifyAuthorityReleased();
+}
+
+type AccessUpdate<Refreshed, Reloaded> = false | { ok: true; refreshResult: Refreshed; reloadResult: Reloaded };
+
+/** Refreshes who may write to the board, and then reloads who has access. */
+export function afterAuthorityReleased<Refreshed, Reloaded>({
+  notifyAuthorityReleased,
+  ...change
+}: AuthorityChange<Reloaded> & { notifyAuthorityReleased: () => Promise<Refreshed> }) {
+  return updateAccess(change, notifyAuthorityReleased);
+}
+
+/** The same if the server did not confirm the release, which may have succeeded anyway. */
+export function afterAuthorityUncertain<Refreshed, Reloaded>({
+  notifyAuthorityUncertain,
+  ...change
+}: AuthorityChange<Reloaded> & { notifyAuthorityUncertain: () => Promise<Refreshed> }) {
+  return updateAccess(change, notifyAuthorityUncertain);
+}
+
+async function updateAccess<Refreshed, Reloaded>(
+  { receipt, accountUserId, boardId, projectId, isCurrent, reloadAccess }: AuthorityChange<Reloaded>,
+  refresh: () => Promise<Refreshed>,
+): Promise<AccessUpdate<Refreshed, Reloaded>> {
+  const isOfBoard = receipt?.boardId === boardId && receipt.projectId === projectId;
+  if (!isOfBoard || receipt.accountUserId !== accountUserId || !isCurrent()) return false;
+  const refreshResult = await refresh();
   if (!isCurrent()) return false;
   const reloadResult = await reloadAccess();
   return isCurrent() && { ok: true, refreshResult, reloadResult };
+}
+
+interface ShareModeReceipt {
+  mutationKind?: string;
+  sharingMode?: string | null;
+  sharingStateVersion?: number | null;
+  status?: string | null;
+  boardRevision?: number | null;
+}
+
+/** Describes a change of the sharing mode. Without a receipt, the board counts as not shared. */
+export function shareModeChange(
+  accountUserId: string,
+  boardId: string,
+  projectId: string,
+  receipt: ShareModeReceipt | null,
+) {
+  const { mutationKind = 'share-mode', sharingMode = null, sharingStateVersion = null, status = null } = receipt ?? {};
+  return {
+    accountUserId,
+    boardId,
+    projectId,
+    mutationKind,
+    sharingEnabled: sharingMode === 'shared',
+    sharingMode,
+    sharingStateVersion,
+    status,
+    ...(receipt?.boardRevision !== undefined && { revision: receipt.boardRevision }),
+  };
 }
 
 interface BoardContext {
