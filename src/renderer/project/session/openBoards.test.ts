@@ -491,26 +491,6 @@ it('moves unsynced edits of a shared document to the row after sharing has ended
   expect(unsynced && [unsynced.copy.unsaved, labelsOf(unsynced.content)]).toEqual([true, ['sofa', 'rug']]);
 });
 
-it('opens the content of the shared document offline after sharing has ended on another computer', async () => {
-  const { openBoards, answers, canvasId, setMode, unsent, localBodies } = await setUpSharing();
-  const copy = { userId: 'u', boardId: 'b', canvasId, ancestors: [], unsaved: false, keptAt: 1 };
-  await localBodies.save(copy as never, textBoard('old'));
-  const documentId = `board_collab_${crypto.randomUUID()}`;
-  const document = createBoardCollaborationDocument({ boardId: 'b', documentId, content: textBoard('new') });
-  const state = Y.encodeStateAsUpdate(document);
-  await unsent.keepDocument({ state, scope: 'read-write', stored: null, keptAt: 2 });
-  setMode('private');
-  answers['project:get-board-detail'] = () => Promise.reject(new Error('offline'));
-  const openedLabels = async () => {
-    const opened = await openBoards.open('b', canvasId);
-    return opened.ok && labelsOf(opened.session.board.store.getState().content);
-  };
-  expect(await openedLabels()).toEqual(['new']);
-  await vi.waitFor(async () => expect(await unsent.readDocument()).toBeNull());
-  await openBoards.close('b');
-  expect(await openedLabels()).toEqual(['new']);
-});
-
 /** The first board was closed here with a rug that the server has not got. */
 async function setUpUnsyncedRug() {
   const window = await setUpSharing();

@@ -24,7 +24,7 @@ import { isFinal } from '../live/liveState.ts';
 import type { LiveStorageOptions } from '../live/liveStorage.ts';
 import { createUnsentEdits, type LivePlace, type UnsentEdits } from '../live/unsentEdits.ts';
 import { fingerprintOf, unsyncedEditsOf } from '../saving/bodyFingerprints.ts';
-import type { BodyKey, LocalBody } from '../saving/localBodies.ts';
+import type { BodyKey } from '../saving/localBodies.ts';
 import { beginCanvasRead } from '../state/canvasLists.ts';
 import { findBoard } from '../state/projectsState.ts';
 import { createBoardReading } from './boardReading.ts';
@@ -185,11 +185,9 @@ export function createOpenBoards(options: OpenBoardsOptions) {
       answer.kind === 'board' ? openBoardCanvasId(answer.board) : (wanted ?? primaryBoardCanvasId(boardId));
     ended.get(`${boardId} ${canvasId}`)?.deref()?.replace();
     const own = userId && ownership === 'owned' ? { userId, boardId, canvasId } : null;
-    const rowCopy = own && (await reading.readLocalCopy(own, { dropsUnreadable }));
-    if (rowCopy === 'unreadable') return { ok: false, reason: rowCopy };
+    const localCopy = own && (await reading.readLocalCopy(own, { dropsUnreadable }));
+    if (localCopy === 'unreadable') return { ok: false, reason: localCopy };
     const isShared = ownership !== 'owned' || isSharedByNow(boardId);
-    const isOffline = answer.kind === 'unreachable';
-    const localCopy = rowCopy && !isShared && isOffline ? await withSharedContent(rowCopy) : rowCopy;
     const saving = savingOf(scope, canvasId, boardId, localCopy?.copy);
     const unsyncedEdits = localCopy?.copy.unsaved ? unsyncedEditsOf(boardId, unsyncedBodyOf(localCopy)) : null;
     const joining = {
@@ -270,30 +268,6 @@ export function createOpenBoards(options: OpenBoardsOptions) {
     const earlier = kept?.get(canvasId);
     if (earlier) board.continueHistory(earlier);
     kept?.delete(canvasId);
-  }
-
-  /**
-   * If sharing has ended on another computer, the copy of the row still has the content from before sharing. The shared
-   * document is newer.
-   */
-  async function withSharedContent(rowCopy: LocalBody): Promise<LocalBody> {
-    const { copy } = rowCopy;
-    if (copy.unsaved) return rowCopy;
-    try {
-      const unsent = unsentOf(copy);
-      const [pending, document] = await Promise.all([unsent.pending(), unsent.readDocument()]);
-      if (!document?.keptAt || document.keptAt <= copy.keptAt) return rowCopy;
-      const { readLeftoverEdits } = await import('../live/leftoverEdits.ts');
-      // Without the unsent edits, which `takeLeftoverEdits` adds.
-      const content = readLeftoverEdits(copy.boardId, document, pending).base;
-      if (!content) return rowCopy;
-      const newer = { ...copy, ancestors: [fingerprintOf(copy.boardId, content)], keptAt: document.keptAt };
-      await localBodies.save(newer, content);
-      return { copy: newer, content, base: null };
-    } catch (error) {
-      console.warn('[boards] the content from an earlier sharing could not be read:', messageOf(error));
-      return rowCopy;
-    }
   }
 
   /** Sharing ended on another computer before edits of an earlier window reached the shared document. */

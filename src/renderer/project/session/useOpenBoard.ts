@@ -59,8 +59,6 @@ export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null
       });
       if (!isShown) return;
       setAnswer({ key, answer: next });
-      // Each attempt waits for the images, so the next one can start soon.
-      if (!next.ok && next.reason === 'images-pending') retries.forget();
       if (!next.ok && RETRIED_REASONS.includes(next.reason)) retries.later();
       else removeEventListener('online', open);
       needsList = !next.ok && next.reason === 'gone' && !wasListed;
