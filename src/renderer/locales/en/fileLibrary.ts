@@ -43,7 +43,6 @@ const fileLibrary: English<typeof korean> = {
   putOnBoard: 'Add to board',
   rename: 'Rename',
   remove: 'Delete',
-  restore: 'Restore',
   moveTo: 'Move to category',
   copyTo: 'Copy to another project',
   more: 'Options for {{name}}',
@@ -63,7 +62,6 @@ const fileLibrary: English<typeof korean> = {
   nothingFound: 'No files match these filters',
   dropHere: 'Drop files here to upload them',
   failed: 'Couldn’t load the files',
-  gone: 'This file was deleted',
   views: { label: 'View', files: 'Files', documents: 'Documents' },
   documents: {
     search: 'Search documents',

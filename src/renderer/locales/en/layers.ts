@@ -16,7 +16,6 @@ const layers: English<typeof korean> = {
   rename: 'Rename',
   remove: 'Delete layer',
   opacity: 'Opacity',
-  adjust: 'Adjust colors',
   brightness: 'Brightness',
   contrast: 'Contrast',
   temperature: 'Temperature',

@@ -192,7 +192,6 @@ const markup: English<typeof korean> = {
   stamps: { approved: 'APPROVED', revise: 'REVISE', check: 'CHECKED', hold: 'ON HOLD', kind: 'Stamp type' },
   review: {
     list: 'Review comments',
-    none: 'No comments yet',
     notListed_one: '{{count}} more comment is only shown on its page.',
     notListed_other: '{{count}} more comments are only shown on their pages.',
     memo: 'Comment',
@@ -217,7 +216,6 @@ const markup: English<typeof korean> = {
     bold: 'Bold',
     italic: 'Italic',
     underline: 'Underline',
-    align: 'Alignment',
     left: 'Left',
     center: 'Center',
     right: 'Right',
@@ -240,7 +238,6 @@ const markup: English<typeof korean> = {
     forward: 'Bring forward',
     backward: 'Send backward',
     back: 'Send to back',
-    order: 'Order',
     duplicate: 'Duplicate',
     copy: 'Copy',
     cut: 'Cut',
@@ -251,7 +248,6 @@ const markup: English<typeof korean> = {
     lock: 'Lock',
     unlock: 'Unlock',
     remove: 'Delete',
-    saveImage: 'Save as image',
   },
   table: {
     rowBelow: 'Insert row below',
@@ -280,7 +276,6 @@ const markup: English<typeof korean> = {
     },
     background: 'Background',
     backgrounds: {
-      none: 'None',
       solid: 'Solid',
       'grid-light': 'Light grid',
       'grid-dark': 'Dark grid',

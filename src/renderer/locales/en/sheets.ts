@@ -10,7 +10,6 @@ const sheets: English<typeof korean> = {
   emptyDetail: 'Calculate quantities and budgets in a sheet.',
   titleField: 'Sheet title',
   menuOf: 'Options for {{name}}',
-  rename: 'Rename',
   newNameOf: 'New name for {{name}}',
   remove: 'Delete',
   removeQuestion: 'Delete the sheet “{{name}}”?',

@@ -14,7 +14,6 @@ const slideCards: English<typeof korean> = {
   create: 'New slides',
   fromDeck: 'Import PowerPoint file',
   createFailed: 'Couldn’t create the slides.',
-  rename: 'Rename',
   newNameOf: 'New name for “{{name}}”',
   renameFailed: 'Couldn’t rename the slides.',
   copyFailed: 'Couldn’t copy the slides.',

@@ -243,8 +243,6 @@ const tools: English<typeof korean> = {
     rough: 'A rough preview. Seams and shadows are smoothed out in the final texture.',
     tiled: 'Tiled texture',
     notPut: 'Couldn’t add this to the board. Try again.',
-    resultWillAppearHere: 'Your result will appear here',
-    tileManagerNoSourceDescription: 'Choose an image of the material to lay as tiles or planks.',
     tileManagerGenerateFailed: 'Couldn’t draw the tiles',
     tileManagerPresets: 'Pattern',
     create: 'Create tile image',

@@ -40,7 +40,6 @@ const fileLibrary = {
   putOnBoard: '보드에 놓기',
   rename: '이름 바꾸기',
   remove: '삭제',
-  restore: '복원',
   moveTo: '분류로 이동',
   copyTo: '다른 프로젝트로 복사',
   more: '{{name}} 메뉴',
@@ -56,7 +55,6 @@ const fileLibrary = {
   nothingFound: '조건에 맞는 파일이 없어요',
   dropHere: '여기에 놓으면 업로드돼요',
   failed: '파일 목록을 불러오지 못했어요',
-  gone: '삭제된 파일이에요',
   views: { label: '보기', files: '파일', documents: '문서' },
   documents: {
     search: '문서 검색',

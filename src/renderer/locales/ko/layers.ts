@@ -13,7 +13,6 @@ const layers = {
   rename: '이름 바꾸기',
   remove: '레이어 삭제',
   opacity: '불투명도',
-  adjust: '색 보정',
   brightness: '밝기',
   contrast: '대비',
   temperature: '색온도',

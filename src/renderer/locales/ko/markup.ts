@@ -184,7 +184,6 @@ const markup = {
   stamps: { approved: '승인', revise: '수정', check: '확인', hold: '보류', kind: '도장 종류' },
   review: {
     list: '검토 의견',
-    none: '검토 의견이 없어요',
     notListed_other: '의견 {{count}}개는 해당 페이지에서만 볼 수 있어요.',
     memo: '내용',
     status: '상태',
@@ -208,7 +207,6 @@ const markup = {
     bold: '굵게',
     italic: '기울임',
     underline: '밑줄',
-    align: '정렬',
     left: '왼쪽',
     center: '가운데',
     right: '오른쪽',
@@ -231,7 +229,6 @@ const markup = {
     forward: '앞으로',
     backward: '뒤로',
     back: '맨 뒤로',
-    order: '순서',
     duplicate: '복제',
     copy: '복사',
     cut: '잘라내기',
@@ -242,7 +239,6 @@ const markup = {
     lock: '잠금',
     unlock: '잠금 해제',
     remove: '삭제',
-    saveImage: '이미지로 저장',
   },
   table: {
     rowBelow: '아래에 행 추가',
@@ -271,7 +267,6 @@ const markup = {
     },
     background: '배경',
     backgrounds: {
-      none: '없음',
       solid: '단색',
       'grid-light': '밝은 모눈',
       'grid-dark': '어두운 모눈',

@@ -7,7 +7,6 @@ const sheets = {
   emptyDetail: '자재 수량이나 예산을 계산하는 시트를 만들어 보세요.',
   titleField: '시트 제목',
   menuOf: '{{name}} 메뉴',
-  rename: '이름 바꾸기',
   newNameOf: '{{name}}의 새 이름',
   remove: '삭제',
   removeQuestion: '‘{{name}}’ 시트를 삭제할까요?',

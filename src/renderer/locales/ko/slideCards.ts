@@ -11,7 +11,6 @@ const slideCards = {
   create: '새 슬라이드',
   fromDeck: 'PowerPoint 가져오기',
   createFailed: '슬라이드를 만들지 못했어요.',
-  rename: '이름 바꾸기',
   newNameOf: '‘{{name}}’의 새 이름',
   renameFailed: '이름을 바꾸지 못했어요.',
   copyFailed: '복사하지 못했어요.',

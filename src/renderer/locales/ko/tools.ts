@@ -233,8 +233,6 @@ const tools = {
     rough: '대략적인 미리보기예요. 완성되면 이음새와 그림자가 자연스러워져요.',
     tiled: '타일로 반복한 텍스처',
     notPut: '보드에 놓지 못했어요. 다시 시도해 주세요.',
-    resultWillAppearHere: '여기에 결과가 나타나요',
-    tileManagerNoSourceDescription: '타일이나 마루로 깔 재질 이미지를 선택해 주세요.',
     tileManagerGenerateFailed: '타일을 그리지 못했어요',
     tileManagerPresets: '패턴',
     create: '타일 이미지 만들기',
