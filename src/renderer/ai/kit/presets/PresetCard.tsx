@@ -50,7 +50,7 @@ export function PresetPicture({ address }: { address: string | null | undefined 
 
 /** Returns the title in the language of the window if the preset has one. */
 export function titleOf({ title, titleI18n }: Pick<PresetSummary, 'title' | 'titleI18n'>): string {
-  return translated(titleI18n, title);
+  return translated(titleI18n, title) || i18n.t('video:presetPicker.untitledPreset');
 }
 
 export function translated(texts: Translations | null, otherwise: string): string {
