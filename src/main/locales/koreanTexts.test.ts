@@ -44,7 +44,6 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/shared/office/amounts.ts',
     'src/shared/office/koreanNumerals.ts',
     'src/shared/office/newWorkbook.ts',
-    'src/shared/office/sheetExcerpt.ts',
     'src/shared/pages/estimateFields.ts',
     'src/shared/pages/estimateTexts.ts',
     'src/shared/records/lengths.ts',

@@ -22,26 +22,6 @@ test('leaves out hidden rows and columns, because clients see the cards of a boa
   ]);
 });
 
-test.each([
-  [
-    'the amounts of a wide table, because its total would look empty without them',
-    ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Price', 'Amount (KRW)', 'Margin'],
-    ['Trade', 'Item', 'Type', 'Quantity', 'Unit', 'Amount (KRW)'],
-  ],
-  [
-    'no costs further right that are called amounts, too',
-    ['Trade', 'Item', 'Type', 'Quantity', 'Price', 'Amount', 'Supplier', 'Amount'],
-    ['Trade', 'Item', 'Type', 'Quantity', 'Price', 'Amount'],
-  ],
-])('shows %s', (_name, headers, expected) => {
-  const row = (...values: string[]) => Object.fromEntries(values.map((v) => ({ v })).entries());
-  const total = ['Total', '', '', '', '', '5', '7', '3'];
-  const cellData = { 0: row(...headers), 1: row(...total) };
-  const excerpt = excerptOf({ sheetOrder: ['a'], sheets: { a: { name: 'Estimate', cellData } } });
-  const shown = expected.map((header) => total[headers.indexOf(header)]);
-  expect(excerpt.map((cells) => cells.map(({ text }) => text))).toEqual([expected, shown]);
-});
-
 test.for<[string, object, string]>([
   ['white', { cl: { rgb: '#FFFFFF' } }, ''],
   ['white in another notation', { cl: { rgb: 'rgb(255, 255, 255)' } }, ''],

@@ -25,10 +25,6 @@ export interface ExcerptCell {
 
 const ROWS = 12;
 const COLUMNS = 6;
-/** The amounts of longer tables are in one of these columns. */
-const READ_COLUMNS = 26;
-/** The unit can follow in parentheses. */
-const AMOUNTS = /^(?:금액|합계|합계\s?금액|총\s?금액|총액|공급가액|amount|total)\s*(?:\([^)]*\))?$/i;
 const BOOLEAN = 3;
 const WHITE = 'FFFFFFFF';
 
@@ -38,7 +34,7 @@ const WHITE = 'FFFFFFFF';
  */
 export function excerptOf({ sheetOrder, sheets, styles = {}, hasOldResults }: WorkbookSnapshot): ExcerptCell[][] {
   const sheet = sheetOrder.map((id) => memberOf(sheets, id)).find((one) => one && one.hidden !== 1);
-  const columns = firstVisible(sheet?.columnData, READ_COLUMNS);
+  const columns = firstVisible(sheet?.columnData, COLUMNS);
   const rows = firstVisible(sheet?.rowData, ROWS);
   const cells = rows.map((row) =>
     columns.map((column) => {
@@ -49,13 +45,8 @@ export function excerptOf({ sheetOrder, sheets, styles = {}, hasOldResults }: Wo
   );
   const lastRow = cells.findLastIndex((row) => row.some(({ text }) => text));
   const last = Math.max(...cells.map((row) => row.findLastIndex(({ text }) => text)));
-  // Without the amounts, the total of an estimate would look empty. Other columns further right can contain costs, also
-  // with the same header, and clients see the card. At the start of a row, the word belongs to the total below the table.
-  const hasHeader = (row: ExcerptCell[], x: number) =>
-    AMOUNTS.test(row[x]?.text ?? '') && row.slice(0, x).some(({ text }) => text);
-  const amounts = columns.findIndex((_, x) => cells.some((row) => hasHeader(row, x)));
   const shownRows = rows.slice(0, lastRow + 1);
-  const shownColumns = columns.filter((_, x) => x <= last && (x < COLUMNS - 1 || x === Math.max(amounts, COLUMNS - 1)));
+  const shownColumns = columns.slice(0, last + 1);
   return shownRows.map((row, y) =>
     shownColumns.flatMap((column) => {
       const cell = cells[y]?.[columns.indexOf(column)] as ExcerptCell;
