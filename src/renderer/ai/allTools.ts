@@ -171,6 +171,8 @@ export const AI_TOOLS: readonly AiTool[] = [
     submit: submitErase,
     historyTypes: [AI_JOBS.magicErase.historyType],
     restore: restoreErase,
+    // Only a layer keeps the size of a large photo.
+    needsBoard: true,
     page: () => import('./pages/ErasePage.tsx'),
     toolbar: {
       group: 'change',

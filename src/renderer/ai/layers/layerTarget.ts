@@ -2,7 +2,7 @@
 
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import type { BoardId, ProjectId } from '../../../shared/ids.ts';
-import { isValidPendingLayer, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
+import { isValidPendingLayer, type Layer, layersOf, type PendingLayer } from '../../../shared/layers/layerStack.ts';
 import { listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { drawPicture } from '../../board/nodes/picture/drawPicture.ts';
 import { type NodePicture, pictureOf, turnsOf } from '../../board/nodes/picture/pictureOf.ts';
@@ -11,6 +11,12 @@ export const LAYER_DESTINATION = 'layer';
 
 /** Returns the id of the layer that the result of a job becomes. */
 export const layerIdOf = (jobId: string | null): string => `layer_${jobId}`;
+
+/** Finds the layer that a run has added to its picture. */
+export function findLayerOfJob(node: BoardNode | null, jobId: string | null): Layer | null {
+  const layers = node && jobId ? layersOf(node)?.layers : null;
+  return layers?.find(({ layerId }) => layerId === layerIdOf(jobId)) ?? null;
+}
 
 /** Saved together with the run. */
 export interface LayerTarget {

@@ -32,7 +32,7 @@ export async function startLayerRun(
   const { boardId, assets } = place.board;
   const destination = { ...layer.destination, isUnseen: true };
   const jobId = await startRun({ tool, settings, assets, ...layer, destination });
-  if (jobId)
-    showToolResult(tool, session, { settings, shown: { kind: 'run', jobId, boardId, source: session.source } });
+  const shown = { kind: 'run', boardId, source: session.source, nodeId: place.node.id } as const;
+  if (jobId) showToolResult(tool, session, { settings, shown: { ...shown, jobId } });
   return jobId;
 }

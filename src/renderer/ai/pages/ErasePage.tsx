@@ -27,13 +27,13 @@ export default function ErasePage({ params }: PageProps) {
   const mask = usePageMask(session, isOfSource ? textOf(session.settings.maskAssetId) : '');
 
   async function run(): Promise<void> {
-    if (!image || !source) return;
+    const { session: board } = session.board;
+    if (!image || !source || !board) return;
     const original = await measureStoredPicture(assets, source.assetId);
     const prepare = (use: Pick<Parameters<typeof prepareErase>[0], 'assetId' | 'boardId'>) =>
       prepareErase({ picture: image, original, mask: mask.shapes, ...use });
     // The AI returns a smaller picture. As a layer, it only covers the erased part of the large one.
-    const { session: board } = session.board;
-    if (!board || board.viewOnly || !magicEraseWorkingSize(original)?.wasDownscaled) return session.run(prepare);
+    if (!magicEraseWorkingSize(original)?.wasDownscaled) return session.run(prepare);
     const own = layerNodeOf(session);
     const place = own ?? { board, node: await addSourceNode(board, source, original) };
     const layer = await prepareLayer(place.board, place.node, {
@@ -52,7 +52,7 @@ export default function ErasePage({ params }: PageProps) {
       stage={image && <MaskEditor picture={image} label={t('ai.eraseHint')} mask={mask} />}
       action={{
         label: t('ai.eraseNow'),
-        isPossible: image !== null && !mask.isEmpty,
+        isPossible: image !== null && session.board.session !== null && !mask.isEmpty,
         run: () =>
           void session
             .whileStarting(run)

@@ -1,7 +1,6 @@
 /** Shows the result of an edit: the layers of the picture, and a comparison with the source. */
 import { Check, Frame } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from 'zustand';
 import { layersOf } from '../../../shared/layers/layerStack.ts';
 import { pictureOf } from '../../board/nodes/picture/pictureOf.ts';
 import type { BoardSession } from '../../project/session/boardSession.ts';
@@ -15,9 +14,9 @@ import type { SourcePicture } from '../kit/source/sourcePicture.ts';
 import { CompareView, comparedPicture } from '../kit/viewer/CompareView.tsx';
 import { usePicture } from '../kit/viewer/usePicture.ts';
 import { LayerList } from '../layers/LayerList.tsx';
-import { aiJobs } from '../run/jobs.ts';
+import { useLayeredNode } from '../layers/useLayeredNode.ts';
 import styles from './Regions.module.css';
-import { findLayerOfJob, findSourceNode } from './startRegionEdit.ts';
+import { findSourceNode } from './startRegionEdit.ts';
 import { areasKey, reopenAreas, startNextEdit } from './useAreas.ts';
 import { useNode } from './useNode.ts';
 
@@ -27,13 +26,10 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const key = areasKey(session);
   /** False for a result of the history, which doesn't belong to the areas on this page. */
   const isNew = shown?.kind === 'run';
-  const node = useNode(board.session, source?.nodeId ?? null);
-  // A job is acknowledged once its layer is saved, or if no layer can be created.
-  const isSettled = useStore(aiJobs.store, ({ jobs }) => !jobs.has(result.jobId ?? ''));
-  const isLayer = findLayerOfJob(node, result.jobId) !== null;
+  const { node, isPending } = useLayeredNode(board.session, { nodeId: source?.nodeId ?? null, jobId: result.jobId });
   // An earlier result may be covered by later edits of the picture, so it is shown itself.
-  const layered = isNew && node && isLayer ? pictureOf(node) : null;
-  const shownId = layered ? String(layered.assetId) : isSettled ? result.assetId : null;
+  const layered = isNew && node ? pictureOf(node) : null;
+  const shownId = isPending ? null : (layered?.assetId ?? result.assetId);
   const assets = assetsOfBoard(result.boardId);
   const after = usePicture(assets, shownId, layered?.turns);
   const before = usePicture(assetsOfBoard(result.source?.boardId), result.source?.assetId ?? null);
@@ -50,7 +46,7 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
   const changeRequest = () => {
     reopenAreas(key);
     // Without a layer, such as when nothing has changed, the next result still replaces the previous version.
-    session.change({ shown: null, ...(isLayer && { settings: { ...session.settings, changedJobId: result.jobId } }) });
+    session.change({ shown: null, ...(node && { settings: { ...session.settings, changedJobId: result.jobId } }) });
   };
   return (
     <div className={styles.result}>

@@ -22,7 +22,7 @@ import { alphaOf, hardenEdges, isMaskEmpty, joinedMaskFile, type MaskShape, mask
 import { sizeText } from '../kit/sizeText.ts';
 import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { photoOfNode, type SourcePicture, settingsPictureFor } from '../kit/source/sourcePicture.ts';
-import { layerIdOf } from '../layers/layerTarget.ts';
+import { findLayerOfJob, layerIdOf } from '../layers/layerTarget.ts';
 import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
 import { failureText } from '../run/failures.ts';
 import { startRun } from '../run/runs.ts';
@@ -188,12 +188,6 @@ export function isEditFinished(node: BoardNode | null, jobId: string | null): bo
     isValidLayerStackSnapshot(stack) &&
     stack.layers.some(({ layerId, mergedLayerIds }) => layerId === id || mergedLayerIds?.includes(id))
   );
-}
-
-/** Finds the layer that a run has added to its picture. */
-export function findLayerOfJob(node: BoardNode | null, jobId: string | null): Layer | null {
-  const layers = node && jobId ? layersOf(node)?.layers : null;
-  return layers?.find(({ layerId }) => layerId === layerIdOf(jobId)) ?? null;
 }
 
 /**

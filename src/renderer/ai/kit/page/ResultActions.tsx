@@ -6,24 +6,25 @@ import { textOf } from '../../../locales/index.ts';
 import { ActionMenu, Button, IconButton } from '../../../ui/index.ts';
 import { showOnBoard } from '../../board/showOnBoard.ts';
 import { allAiTools } from '../../tools/registry.ts';
+import type { SourcePicture } from '../source/sourcePicture.ts';
 import { openTool } from './openTool.ts';
-import { type PictureResult, sourceOfResult } from './shownResult.ts';
 import styles from './ToolStage.module.css';
 import type { ToolSession } from './useTool.ts';
 
 interface ResultActionsProps {
   session: ToolSession;
-  result: PictureResult;
+  /** The result as the source of another tool. */
+  picture: SourcePicture;
   assets: ReadableAssets;
 }
 
 /** The actions for the shown result: save it, show it on its board, or open it in another tool. */
-export function ResultActions({ session, result, assets }: ResultActionsProps) {
+export function ResultActions({ session, picture, assets }: ResultActionsProps) {
   const { t } = useTranslation('aiTools');
-  const { assetId, boardId } = result;
+  const { assetId, boardId } = picture;
   const name = textOf(session.tool.label);
   // The other tool may still have the destination of an earlier picture, such as the board of a team.
-  const next = { source: sourceOfResult(session, result), boardId: session.boardId };
+  const next = { source: picture, boardId: session.boardId };
   const others = allAiTools().flatMap(({ id, label, icon, page, takesNoPicture }) =>
     page && !takesNoPicture ? [{ label: textOf(label), icon, run: () => openTool(id, next) }] : [],
   );

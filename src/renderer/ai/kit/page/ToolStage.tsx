@@ -18,7 +18,7 @@ import { PictureViewer } from '../viewer/PictureViewer.tsx';
 import { usePicture } from '../viewer/usePicture.ts';
 import { editShownEntry } from './openTool.ts';
 import { ResultActions } from './ResultActions.tsx';
-import { type ToolResult, useShownResult } from './shownResult.ts';
+import { type ToolResult, useResultPicture, useShownResult } from './shownResult.ts';
 import type { ToolPageProps } from './ToolPage.tsx';
 import styles from './ToolStage.module.css';
 import { hideRun, isPictureOpen, replacePicture, type ShownResult } from './toolState.ts';
@@ -176,13 +176,15 @@ function Run({ session, run, onAgain }: RunProps) {
   );
 }
 
-function Result({ session, assetId, source, boardId }: ToolResult & { session: ToolSession }) {
+function Result({ session, ...result }: ToolResult & { session: ToolSession }) {
   const { t } = useTranslation(['aiTools', 'tools']);
+  const { source, boardId } = result;
+  const picture = useResultPicture(session, result);
   const assets = assetsOfBoard(boardId);
-  const after = usePicture(assets, assetId);
+  const after = usePicture(assets, picture?.assetId ?? null);
   const before = usePicture(assetsOfBoard(source?.boardId), source?.assetId ?? null);
-  if (after === 'missing' || !assetId) return <Message icon={CircleAlert} title={t('result.gone')} />;
-  if (!after || (source && !before)) return <Skeleton width="100%" height="100%" />;
+  if (after === 'missing' || picture?.assetId === '') return <Message icon={CircleAlert} title={t('result.gone')} />;
+  if (!picture || !after || (source && !before)) return <Skeleton width="100%" height="100%" />;
   return (
     <div className={styles.source}>
       <CompareView
@@ -190,7 +192,7 @@ function Result({ session, assetId, source, boardId }: ToolResult & { session: T
         after={comparedPicture(after)}
         tool={session.tool}
       />
-      <ResultActions session={session} result={{ assetId, boardId, source }} assets={assets} />
+      <ResultActions session={session} picture={picture} assets={assets} />
     </div>
   );
 }

@@ -2,9 +2,13 @@
 
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../../shared/teams/teamValues.ts';
+import { pictureOf } from '../../../board/nodes/picture/pictureOf.ts';
 import { textOf } from '../../../locales/index.ts';
+import { openBoards } from '../../../project/index.ts';
+import { useLayeredNode } from '../../layers/useLayeredNode.ts';
 import { useRunState } from '../../run/useRunState.ts';
-import type { SourcePicture } from '../source/sourcePicture.ts';
+import { type SourcePicture, sourceOfNode } from '../source/sourcePicture.ts';
+import { useLoadedAsset } from '../viewer/useLoadedAsset.ts';
 import { sourceOfEntry } from './openTool.ts';
 import type { ToolSession } from './useTool.ts';
 
@@ -16,8 +20,6 @@ export interface ToolResult {
   jobId: string | null;
   source: SourcePicture | null;
 }
-
-export type PictureResult = Pick<ToolResult, 'assetId' | 'boardId' | 'source'>;
 
 /** Returns null while the page shows the source, or a run that has no result yet. */
 export function useShownResult({ shown }: Pick<ToolSession, 'shown'>): ToolResult | null {
@@ -33,7 +35,23 @@ export function useShownResult({ shown }: Pick<ToolSession, 'shown'>): ToolResul
   return shown && run?.kind === 'done' ? { ...shown, assetId: run.assetId } : null;
 }
 
+/**
+ * Returns the result as the user gets it. If it is a layer, this is the whole picture: the AI may return a smaller one.
+ * Returns null while the layer is being added.
+ */
+export function useResultPicture(session: ToolSession, result: ToolResult): SourcePicture | null {
+  const { shown } = session;
+  const board = openBoards.get(result.boardId ?? '') ?? null;
+  const nodeId = (shown?.kind === 'run' && shown.nodeId) || null;
+  const { node, isPending } = useLayeredNode(board, { nodeId, jobId: result.jobId });
+  const layered = useLoadedAsset(board, node && pictureOf(node).assetId, async () =>
+    board && node ? sourceOfNode(board, node) : null,
+  );
+  if (isPending || layered === 'missing') return null;
+  return node ? layered : sourceOfResult(session, result);
+}
+
 /** Returns the result as the source of another tool. */
-export function sourceOfResult({ tool }: ToolSession, { assetId, boardId }: PictureResult): SourcePicture {
+export function sourceOfResult({ tool }: ToolSession, { assetId, boardId }: ToolResult): SourcePicture {
   return { assetId, name: textOf(tool.label), boardId, nodeId: null };
 }

@@ -32,6 +32,8 @@ export type ShownResult =
       jobId: string;
       boardId: ProjectId | null;
       source: SourcePicture | null;
+      /** The picture on the board to which the result is added as a layer. */
+      nodeId?: string;
       /** The user has clicked "Try again". The next run of the tool replaces the failed item of this one. */
       isRepeated?: true;
     }
