@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import {
   addReference,
   changeSettings,
@@ -6,6 +7,7 @@ import {
   closeDock,
   generateDock,
   openOrFocusDock,
+  quickGenerateSlotsForSelection,
   reusePromptInDock,
   withOwnReferences,
 } from './generateDock.ts';
@@ -28,6 +30,22 @@ test('uses references only in their own project', () => {
   expect([referencesOn('house'), referencesOn('office')]).toEqual([['lamp'], []]);
   addReference({ assetId: 'desk', label: '', refPrompt: '', boardId: 'office' });
   expect(referencesOn('office')).toEqual(['desk']);
+});
+
+test.each([
+  ['another picture', ['lamp'], ['end']],
+  ['the start frame', ['sofa'], null],
+  ['a copy of the start frame', ['copy'], null],
+  ['a picture that is already used', ['desk'], null],
+  ['a text', ['note'], null],
+  ['two pictures', ['lamp', 'rug'], null],
+])('fills an input with the selected picture: %s', (_, ids, slots) => {
+  const picture = (id: string, assetId = id) => ({ id, type: 'mediaNode', data: { assetId } }) as unknown as BoardNode;
+  const nodes = [...['sofa', 'lamp', 'desk', 'rug'].map((id) => picture(id)), picture('copy', 'sofa')];
+  const note = { id: 'note', type: 'textNode', data: {} } as BoardNode;
+  const selected = [...nodes, note].filter(({ id }) => ids.includes(id));
+  const inputs = { open: ['end'], start: picture('sofa'), taken: ['desk'] } as const;
+  expect(quickGenerateSlotsForSelection(selected, inputs)?.slots ?? null).toEqual(slots);
 });
 
 test('offers to restore a typed prompt that an earlier one has replaced', () => {

@@ -124,15 +124,26 @@ const IMAGE_NODE_TYPES = new Set(['mediaNode', 'referenceNode', 'sourceNode', 'r
  */
 export const isImageDocument = ({ type }: BoardNode): boolean => type === 'imageDocNode';
 
-/** Returns the selected picture if exactly one is selected and it is not a reference yet. */
-export function suggestedReference(
+/** An input of the open tool that another picture on the board can fill. */
+export type DockSlot = 'end' | 'reference';
+
+export interface DockInputs {
+  open: readonly DockSlot[];
+  start?: BoardNode;
+  /** The ids of the pictures in the other inputs. */
+  taken: readonly string[];
+}
+
+/** Returns the selected picture with the inputs that it can fill, or null if it can't fill any or is already used. */
+export function quickGenerateSlotsForSelection(
   selected: readonly BoardNode[],
-  taken: readonly CreateReference[],
-): BoardNode | null {
-  const [node] = selected;
-  if (selected.length !== 1 || !node || !isImageToolSourceNode(node)) return null;
-  const { assetId } = pictureOf(node);
-  return taken.some((reference) => reference.assetId === assetId) ? null : node;
+  { open, start, taken }: DockInputs,
+): { asset: BoardNode; slots: readonly DockSlot[] } | null {
+  const [asset] = selected;
+  if (selected.length !== 1 || !asset || !isImageToolSourceNode(asset) || open.length === 0) return null;
+  const { assetId } = pictureOf(asset);
+  const isStart = start && (start.id === asset.id || pictureOf(start).assetId === assetId);
+  return isStart || taken.includes(String(assetId)) ? null : { asset, slots: open };
 }
 
 export function addReference(reference: CreateReference): void {

@@ -98,9 +98,14 @@ export function readVideoSettings(
     referenceAssetIds: listOf(saved.referenceAssetIds ?? saved.references)
       .map(textOf)
       .filter(Boolean)
-      .slice(0, maxReferenceImages(tier.modelId, referenceVideo !== null) - 1),
+      .slice(0, mostAddedReferences({ tier: tier.id, referenceVideo })),
     referenceVideo,
   };
+}
+
+/** Returns how many pictures can be added to the source, which is the first reference. */
+export function mostAddedReferences({ tier, referenceVideo }: Pick<VideoSettings, 'tier' | 'referenceVideo'>): number {
+  return maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
 }
 
 function usualAspect(aspects: readonly string[], startFrame: Size | undefined): string {

@@ -27,7 +27,7 @@ vi.mock('../CreateFields.tsx', () => ({
 }));
 vi.mock('../generateDock.ts', () => ({
   changeSettings: vi.fn(),
-  suggestedReference: () => ({ id: 'photo' }),
+  quickGenerateSlotsForSelection: () => ({ asset: { id: 'photo' } }),
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the dock opens
   useDockFocus: (focus: () => void) => useEffect(focus, []),
   useIgnoresReferences: () => false,

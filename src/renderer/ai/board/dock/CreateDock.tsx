@@ -17,7 +17,7 @@ import {
   addReference,
   changeSettings,
   generateDock,
-  suggestedReference,
+  quickGenerateSlotsForSelection,
   useDockFocus,
   useIgnoresReferences,
   useSettingsOn,
@@ -41,7 +41,8 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const selected = selectedItems(scene, selection).map(({ node }) => node);
   const isStarting = useIsStarting('create');
   const isReady = settings.prompt.trim() !== '' && !isStarting;
-  const offered = suggestedReference(selected, settings.references);
+  const taken = settings.references.map(({ assetId }) => assetId);
+  const offered = quickGenerateSlotsForSelection(selected, { open: ['reference'], taken })?.asset;
   const fields = { boardId, settings, onChange: changeSettings };
 
   const focusPrompt = () => field.current?.focus({ preventScroll: true });
@@ -111,7 +112,7 @@ export function CreateDock({ menu, close }: DockPanelProps) {
           {...fields}
           assets={canvas.assets}
           focusPrompt={focusPrompt}
-          addSelected={offered && (() => void whileStarting('create', () => addPicture(offered)))}
+          addSelected={offered ? () => void whileStarting('create', () => addPicture(offered)) : null}
         />
         <span className={styles.gap} />
         <IconButton

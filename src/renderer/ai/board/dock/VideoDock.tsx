@@ -2,22 +2,35 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ENGINE_TIERS } from '../../../../shared/ai/videoPolicyData.ts';
 import { supportsReferenceInputs } from '../../../../shared/ai/videoReferenceInputs.ts';
+import type { BoardNode } from '../../../../shared/board/model.ts';
 import { messageOf } from '../../../../shared/errors/codedError.ts';
 import { finishOnBoard } from '../../../board/assets/finishOnBoard.ts';
 import { useCanvas } from '../../../board/canvas/CanvasContext.ts';
 import type { SceneItem } from '../../../board/canvas/scene.ts';
+import { finalNodeOf } from '../../../board/nodes/picture/finalPicture.ts';
 import { addToast, Button, SegmentedControl } from '../../../ui/index.ts';
 import { useIsStarting, whileStarting } from '../../kit/page/toolState.ts';
-import { settingsPictureFor, sourceFailureText } from '../../kit/source/sourcePicture.ts';
+import {
+  referencePicture,
+  settingsPictureFor,
+  sourceFailureText,
+  sourceOfNode,
+} from '../../kit/source/sourcePicture.ts';
 import { FrameFields } from '../../pages/video/FrameFields.tsx';
 import { ReferenceInputs } from '../../pages/video/ReferenceInputs.tsx';
 import { teamScopeOf } from '../../run/teamScope.ts';
 import type { DockPanelProps } from '../../tools/registry.ts';
-import { readVideoSettings, referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
+import {
+  mostAddedReferences,
+  readVideoSettings,
+  referenceVideoProblem,
+  type VideoSettings,
+} from '../../tools/video.ts';
 import { NO_BUTTONS } from '../../tools/videoButtons.ts';
+import type { DockSlot } from '../generateDock.ts';
 import { runTool } from '../runTool.ts';
 import styles from './Dock.module.css';
-import { PictureDock } from './PictureDock.tsx';
+import { PictureDock, type PictureDockProps } from './PictureDock.tsx';
 
 const CAMERAS = ['pushIn', 'pullOut', 'panRight', 'orbit'] as const;
 /** The first model that can use references. */
@@ -34,23 +47,32 @@ export function VideoDock(props: DockPanelProps) {
   const isTeam = teamScopeOf(boardId) !== null;
   const prepare = <Result,>(work: () => Promise<Result>) => whileStarting('video', () => finishOnBoard(canvas, work));
 
-  async function start(item: SceneItem, camera: (typeof CAMERAS)[number]): Promise<void> {
-    const buttons = { ...NO_BUTTONS, cameraId: `i-${camera}` };
-    const wanted = readVideoSettings({ ...choices[item.id], buttons }, { isTeam, startFrame: item });
+  async function prepareOrTell(work: () => Promise<void>): Promise<void> {
     try {
-      const end = wanted.endAssetId && (await settingsPictureFor(wanted.endAssetId, boardId, 'video'));
-      runTool(canvas, item, 'video', { ...wanted, endAssetId: end });
+      await prepare(work);
     } catch (error) {
-      console.warn('[ai] an end frame could not be prepared:', messageOf(error));
+      console.warn('[ai] a picture for a video could not be prepared:', messageOf(error));
       addToast({ type: 'error', message: sourceFailureText(error) });
     }
   }
 
-  function showOptions(item: SceneItem) {
+  async function start(item: SceneItem, camera: (typeof CAMERAS)[number]): Promise<void> {
+    const buttons = { ...NO_BUTTONS, cameraId: `i-${camera}` };
+    const wanted = readVideoSettings({ ...choices[item.id], buttons }, { isTeam, startFrame: item });
+    const end = wanted.endAssetId && (await settingsPictureFor(wanted.endAssetId, boardId, 'video'));
+    runTool(canvas, item, 'video', { ...wanted, endAssetId: end });
+  }
+
+  const showOptions: PictureDockProps['children'] = (item, chooseOnBoard) => {
     const settings = readVideoSettings(choices[item.id] ?? {}, { isTeam });
-    const { mode, endAssetId } = settings;
+    const { mode, endAssetId, referenceAssetIds } = settings;
+    const isFull = mode === 'frames' ? endAssetId !== null : referenceAssetIds.length >= mostAddedReferences(settings);
     const change = (changes: Partial<VideoSettings>) =>
       setChoices((before) => ({ ...before, [item.id]: { ...before[item.id], ...changes } }));
+    const fill = async (picture: BoardNode, slots: readonly DockSlot[]) => {
+      const { assetId } = await referencePicture(await sourceOfNode(canvas, await finalNodeOf(canvas.board, picture)));
+      change(slots.includes('end') ? { endAssetId: assetId } : { referenceAssetIds: [...referenceAssetIds, assetId] });
+    };
     return (
       <>
         {CAMERAS.map((name) => (
@@ -58,7 +80,7 @@ export function VideoDock(props: DockPanelProps) {
             key={name}
             size="sm"
             disabled={isStarting || referenceVideoProblem(settings) !== null}
-            onClick={() => void prepare(() => start(item, name))}
+            onClick={() => void prepareOrTell(() => start(item, name))}
           >
             {t(`buttons.${name}`)}
           </Button>
@@ -82,10 +104,24 @@ export function VideoDock(props: DockPanelProps) {
               onChange={change}
             />
           )}
+          {!isFull && (
+            <Button
+              size="sm"
+              onClick={() =>
+                chooseOnBoard({
+                  open: [mode === 'frames' ? 'end' : 'reference'],
+                  taken: referenceAssetIds,
+                  fill: (picture, slots) => void prepareOrTell(() => fill(picture, slots)),
+                })
+              }
+            >
+              {t('chooseOnBoard')}
+            </Button>
+          )}
         </div>
       </>
     );
-  }
+  };
 
   return (
     <PictureDock {...props} tool="video" settingsOf={({ id }) => choices[id]}>

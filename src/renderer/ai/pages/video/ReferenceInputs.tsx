@@ -3,7 +3,6 @@ import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   isReferenceVideoLength,
-  maxReferenceImages,
   REFERENCE_VIDEO_MIME_TYPES,
   readMp4DurationSeconds,
   referenceVideoLimits,
@@ -16,7 +15,7 @@ import { Thumbnail } from '../../kit/source/PictureGrid.tsx';
 import { ReferencePicker } from '../../kit/source/ReferencePicker.tsx';
 import { assetsOfBoard } from '../../kit/source/sourceAssets.ts';
 import { storePicture } from '../../run/storePicture.ts';
-import { referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
+import { mostAddedReferences, referenceVideoProblem, type VideoSettings } from '../../tools/video.ts';
 import { videoTier } from '../../tools/videoOptions.ts';
 import styles from './VideoPage.module.css';
 
@@ -32,8 +31,7 @@ const MEGABYTE = 1_000_000;
 export function ReferenceInputs({ session, settings, onChange }: ReferenceInputsProps) {
   const { t } = useTranslation('video');
   const { boardId } = session;
-  const { referenceAssetIds, referenceVideo, tier } = settings;
-  const most = maxReferenceImages(videoTier(tier).modelId, referenceVideo !== null) - 1;
+  const { referenceAssetIds } = settings;
   return (
     <fieldset className={styles.references}>
       <legend>{t('references')}</legend>
@@ -50,7 +48,7 @@ export function ReferenceInputs({ session, settings, onChange }: ReferenceInputs
           </button>
         </span>
       ))}
-      {referenceAssetIds.length < most && (
+      {referenceAssetIds.length < mostAddedReferences(settings) && (
         <ReferencePicker
           boardId={boardId}
           onPick={({ assetId }) => onChange({ referenceAssetIds: [...new Set([...referenceAssetIds, assetId])] })}
