@@ -79,6 +79,24 @@ it('saves offline edits, sends them together, and deletes them after the server 
   expect(await disk.pending()).toEqual([]);
 });
 
+it.each([
+  ['the server has them', true],
+  ['there is space again', false],
+])('reports edits as unsafe beside a full disk until %s', async (_, isOnline) => {
+  const { edits, disk, world, state, write } = createDelivery();
+  if (!isOnline) world.link = null;
+  const stage = vi.spyOn(disk, 'stage').mockRejectedValueOnce(new Error('full'));
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  write('a');
+  const savedLocally = edits.savedLocally();
+  await edits.push();
+  expect(state).toEqual({ isUnsaved: true, isUnsafe: true });
+  if (isOnline) edits.confirm(1, 7);
+  else await vi.advanceTimersByTimeAsync(10_000);
+  await savedLocally;
+  expect([state, stage.mock.calls.length]).toEqual([{ isUnsaved: !isOnline, isUnsafe: false }, isOnline ? 1 : 2]);
+});
+
 it('never sends an edit before the previous one', async () => {
   let isBack = false;
   const { edits, taken, onRefused, write } = createDelivery(() => (isBack ? null : 'reconnecting'));

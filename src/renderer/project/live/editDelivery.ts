@@ -14,6 +14,8 @@ import { createSaveWaiters } from '../saving/saveWaiters.ts';
 import type { UnsentEdit, UnsentEdits } from './unsentEdits.ts';
 
 const PUSH_TIMES = { delayMs: 30, maxWaitMs: 100 };
+/** After a failed save on this computer, usually because its disk is full. */
+const RETRY_TIMES = { delayMs: 10_000, maxWaitMs: 10_000 };
 /**
  * The server acknowledges edits before they are on its disk, and `sharedDocument.ts` adds them to the local copy of the
  * board later. So keep them for this time. Sending them twice is harmless.
@@ -66,6 +68,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
   const localSaves = createSaveWaiters<void>();
   const remoteSaves = createSaveWaiters<StoredMark>();
   const pushing = createDebouncedRun(() => void push(), PUSH_TIMES);
+  const retrying = createDebouncedRun(() => void push(), RETRY_TIMES);
 
   const isPending = () => fresh.length + followed.length > 0;
   const reportUnsaved = () => onChange({ isUnsaved: isPending() });
@@ -100,6 +103,7 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       console.error('[board-collaboration] an edit could not be kept on this computer:', messageOf(error));
       onChange({ isUnsafe: true });
       waiting.requeue();
+      retrying.schedule();
     }
   }
 
@@ -159,7 +163,9 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
       setTimeout(() => void unsent.confirm(arrived).catch(() => {}), KEPT_AFTER_SENDING_MS);
     }
     if (isPending()) return;
-    reportUnsaved();
+    // The server also has the edits that could not be saved on this computer.
+    onChange({ isUnsaved: false, isUnsafe: false });
+    localSaves.take().resolve();
     remoteSaves.take().resolve({ revision, acceptedSequence: durableSequence });
   }
 
@@ -198,7 +204,6 @@ export function createEditDelivery({ unsent, invoke, link, onChange, onRefused }
     },
     savedLocally: localSaves.next,
     savedRemotely: remoteSaves.next,
-    stop: pushing.cancel,
   };
 }
 
