@@ -7,7 +7,7 @@ const video: English<typeof korean> = {
   end: 'End',
   chooseStart: 'Choose the start frame',
   chooseEnd: 'Choose the end frame',
-  chooseOnBoard: 'Choose on the board',
+  chooseOnBoard: 'Choose an image on the board',
   removeEnd: 'Remove the end frame',
   endDetail: 'With an end frame, the video leads from one image to the other.',
   mode: 'Made from',

@@ -4,7 +4,7 @@ const video = {
   end: '끝',
   chooseStart: '시작 이미지 선택',
   chooseEnd: '끝 이미지 선택',
-  chooseOnBoard: '보드에서 선택',
+  chooseOnBoard: '보드에서 이미지 선택',
   removeEnd: '끝 이미지 제거',
   endDetail: '끝 이미지를 넣으면 그 장면까지 이어지는 영상을 만들어요.',
   mode: '만드는 방법',
