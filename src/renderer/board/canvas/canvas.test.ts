@@ -58,15 +58,11 @@ test('moves a node by the own drag only, while another user is still dragging it
   expect(canvas.content().nodes).toMatchObject([{ position: { x: 0, y: 120 } }]);
 });
 
-test('moves the image that replaces its placeholder during a drag', () => {
+test('selects the image that replaces a selected placeholder', () => {
   const { canvas } = open();
   canvas.select({ nodes: ['note'] });
-  const gesture = beginMove(canvas, { x: 0, y: 0 });
   canvas.edit([{ type: 'nodes.add', nodes: [{ ...note, id: 'image', data: { placeholderId: 'note' } }] }]);
   canvas.edit([{ type: 'nodes.remove', ids: ['note'] }]);
-  gesture?.move({ x: 0, y: 120 }, { ...keys, ctrlKey: true });
-  gesture?.end(keys);
-  expect(canvas.content().nodes).toMatchObject([{ id: 'image', position: { x: 0, y: 120 } }]);
   expect(canvas.state.getState().selection.nodes).toEqual(new Set(['image']));
 });
 
@@ -218,31 +214,19 @@ test.each([
 });
 
 test.each([
-  ['the last row', ['sofa', 'lamp', ''], ['sofa', 'lamp'], { row: 1, mode: 'entered' }],
-  ['a row between others', ['sofa', 'lamp', 'rug'], ['lamp', 'rug'], { row: 0, mode: 'editing' }],
-])('does not replace another text if %s disappears while it is selected', (_case, before, after, expected) => {
+  ['deleted the selected row', ['sofa', 'lamp', ''], ['sofa', 'lamp'], { row: 1, mode: 'entered' }],
+  ['written in the selected cell', ['sofa', '', ''], ['sofa', 'lamp', ''], { row: 2, mode: 'cell' }],
+])('selects a free cell after another user has %s, because the next letter replaces a text', (...row) => {
+  const [, before, after, expected] = row;
   const { canvas, backEnd } = open();
   const tableOf = (texts: string[]) => {
     const table = normalizeTable({ rows: texts.length, columns: 1, cells: texts.map((text) => ({ text })) });
     return { ...createTableNode({ table }), id: 'table' };
   };
   backEnd.adopt({ nodes: [tableOf(before)] });
-  canvas.selectCells('table', { row: before.findIndex((text) => !after.includes(text)), column: 0 });
+  canvas.selectCells('table', { row: before.indexOf(''), column: 0 });
   backEnd.adopt({ nodes: [tableOf(after)] });
   expect(canvas.state.getState().cells?.selection).toMatchObject(expected);
-});
-
-test('selects the last cell of a table again when undo removes the row that Tab has added', () => {
-  vi.stubGlobal('requestAnimationFrame', () => 0);
-  const { canvas } = open();
-  const cells = ['sofa', '1', 'lamp', '2'].map((text) => ({ text }));
-  const table = createTableNode({ table: normalizeTable({ rows: 2, columns: 2, cells }) });
-  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
-  canvas.select({ nodes: [table.id] });
-  canvas.selectCells(table.id, { row: 1, column: 1 });
-  changeTable(canvas, table.id, { action: 'next' });
-  canvas.board.undo();
-  expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 1, column: 1 });
 });
 
 test('undoes the typing in a table cell without the earlier typing in the same cell', () => {

@@ -16,14 +16,9 @@ import type {
   FlowStroke,
   Point,
 } from '../../../shared/board/model.ts';
-import { followTableRect, followTableSelection } from '../../../shared/board/table/mergeTables.ts';
-import { awaitedCell, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
-import {
-  normalizeTableSelection,
-  selectIfFree,
-  type TableModel,
-  type TableSelection,
-} from '../../../shared/board/table/tableModel.ts';
+import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
+import { awaitedCell, hasText, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
+import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
 import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
@@ -163,11 +158,6 @@ export function createCanvas({
     return createScene(mergeRemoteDrags(nodes, participants), before);
   }
 
-  /**
-   * The cells that were selected before the user added rows or columns, by the earlier size of the table. If undo removes a
-   * new row, the next letter must not replace the text of another cell.
-   */
-  const cellsBefore = new Map<string, TableSelection>();
   const release = board.store.subscribe(({ content, editable }, before) => {
     // Also leave the table cell: its text would be refused, but stay visible in the field as if it were saved.
     if (!editable && before.editable) {
@@ -189,8 +179,7 @@ export function createCanvas({
       },
       editing: editing && isWritable(editing) ? editing : null,
       awaitingText: awaitingText && isWritable(awaitingText) ? awaitingText : null,
-      cells:
-        cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange(), cellsBefore }),
+      cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
     });
   });
 
@@ -365,48 +354,29 @@ export function createCanvas({
 function updatedCellSelection(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
-  {
-    before,
-    isOwnChange,
-    cellsBefore,
-  }: { before: Scene; isOwnChange: boolean; cellsBefore: Map<string, TableSelection> },
+  { before, isOwnChange }: { before: Scene; isOwnChange: boolean },
 ): CanvasState['cells'] {
   const [node, last] = [byId.get(cells.nodeId)?.node, before.byId.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
   if (!table) return null;
   if (node === last) return cells;
+  const { selection: selected } = cells;
   const lastTable = last && tableOfNode(last);
   // Typing can change all texts of a row, and it would look like another one. Others can add one row and remove another.
   const isTyping = isOwnChange && lastTable?.rows === table.rows && lastTable.columns === table.columns;
-  const follow = isOwnChange ? followTableRect : followTableSelection;
-  const followed = lastTable && (isTyping ? cells.selection : follow(cells.selection, lastTable, table));
-  // Others may have added the row for the next text. Without this, that text would replace the one that was just entered.
-  const moved = followed && isRowAwaited(lastTable, cells.selection) ? awaitedCell(table, followed) : followed;
-  // Another user deleted the edited cell. Select no other one, or the next letter would replace its text.
-  if (!moved && cells.selection.mode === 'editing' && !isOwnChange) return null;
-  const sizeOf = ({ rows, columns }: TableModel) => [cells.nodeId, rows, columns].join();
-  const isLarger = lastTable && (table.rows > lastTable.rows || table.columns > lastTable.columns);
-  if (isOwnChange && isLarger) cellsBefore.set(sizeOf(lastTable), cells.selection);
-  const returnTo = isOwnChange && !isLarger ? cellsBefore.get(sizeOf(table)) : undefined;
-  const selection = normalizeTableSelection(moved ?? returnTo ?? cells.selection, table);
-  if (selection.row !== moved?.row || selection.column !== moved.column) {
-    // Another user merged the edited cell with others. The next letter would replace all their texts.
-    if (selection.mode === 'editing' && !isOwnChange) return null;
-    // The edited cell was deleted. Stop editing, or the text would go into another cell.
-    selection.mode = isOwnChange ? 'cell' : modeForNextText(table, selection);
+  const followed = lastTable && (isTyping ? selected : followTableRect(selected, lastTable, table));
+  let selection = normalizeTableSelection(followed ?? { ...selected, mode: 'cell' }, table);
+  if (!isOwnChange) {
+    // Others may have deleted the cell, or merged it with others.
+    const isMissing = selection.row !== followed?.row || selection.column !== followed.column;
+    if (isMissing && selected.mode === 'editing') return null;
+    const isTaken = lastTable && !hasText(lastTable, selected) && hasText(table, selection);
+    // The next letter must not replace a text that others have just written, or the one that the user has just entered.
+    if (isMissing || isTaken || (lastTable && isRowAwaited(lastTable, selected))) {
+      selection = awaitedCell(table, selection);
+    }
   }
-  return isSameValue(selection, cells.selection) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
-}
-
-/**
- * Returns a mode in which the next letter doesn't replace the text of the cell. A merge can remove a new row until the window of
- * its author adds it again. Meanwhile, the cursor is in the row above.
- */
-function modeForNextText(table: TableModel, selection: TableSelection): TableSelection['mode'] {
-  const { row, column } = selection;
-  const isOneCell = isSameValue(normalizeTableSelection({ row, column }, table), { ...selection, mode: 'cell' });
-  if (!isOneCell || selectIfFree(table, row, column)) return 'cell';
-  return isRowAwaited(table, { ...selection, mode: 'entered' }) ? 'entered' : 'editing';
+  return isSameValue(selection, selected) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
 }
 
 /** Removes ids that no longer exist. Returns the same set if nothing was removed, so that nothing rerenders. */

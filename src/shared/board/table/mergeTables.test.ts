@@ -1,14 +1,8 @@
 import * as fc from 'fast-check';
 import { expect, it } from 'vitest';
-import { followTableRect, followTableSelection, mergeTables } from './mergeTables.ts';
-import { applyTableCommand, awaitedCell, isRowAwaited, type TableCommand } from './tableCommands.ts';
-import {
-  MAX_TABLE_ROWS,
-  normalizeTable,
-  normalizeTableSelection,
-  type TableModel,
-  type TableSelection,
-} from './tableModel.ts';
+import { followTableRect, mergeTables } from './mergeTables.ts';
+import { applyTableCommand, awaitedCell, type TableCommand } from './tableCommands.ts';
+import { normalizeTable, type TableModel } from './tableModel.ts';
 
 const table = (...lines: string[]): TableModel => {
   const cells = lines.flatMap((line) => line.split('|').map((text) => ({ text })));
@@ -230,82 +224,8 @@ it.each([
   expect(followTableRect(last, table(text, half), table(text, text, half))).toEqual(last);
 });
 
-it.each<[string, TableModel, TableModel, number[], string]>([
-  [
-    'the row that is still empty',
-    table('sofa|1', '|', '|', 'sum|1'),
-    table('sofa|1', 'lamp|', '|', 'sum|1'),
-    [2, 0],
-    'cell',
-  ],
-  ['the column that is still empty', table('room|||m²', 'sofa|||1'), table('room|||m²', 'sofa|oak||1'), [1, 2], 'cell'],
-  ['a new row at the end', table('sofa|1', '|'), table('sofa|1', 'lamp|'), [1, 0], 'entered'],
-  [
-    'the same cell, whose text stays',
-    table('sofa|1', '|', 'sum|1'),
-    table('sofa|1', 'lamp|', 'sum|1'),
-    [1, 0],
-    'editing',
-  ],
-  [
-    'the same cell if its row already had an item',
-    table('1|bed', '|sofa', '|'),
-    table('1|bed', '2|sofa', '|'),
-    [1, 0],
-    'editing',
-  ],
-  ['the same cell if they write beside it', table('sofa|1', '|', '|'), table('sofa|1', '|2', '|'), [1, 0], 'cell'],
-])('writes in %s after somebody else has written in the selected cell', (_, before, later, [row, column], mode) => {
-  const selection = normalizeTableSelection({ row: 1, column: before.columns === 4 ? 1 : 0 }, before);
-  expect(followTableSelection(selection, before, later)).toMatchObject({ row, column, mode });
-});
-
-it.each([
-  ['the row above belongs to a merged cell with text', ['living', '', '', 'total'], 2],
-  ['the table can’t have more rows', [...Array.from({ length: MAX_TABLE_ROWS - 1 }, () => 'sofa'), ''], 199],
-])('continues the text that somebody else has written in the selected cell if %s', (_case, lines, row) => {
-  const merges = row === 2 ? [{ row: 0, column: 0, rowSpan: 2, columnSpan: 1 }] : [];
-  const before = normalizeTable({ ...table(...lines), merges });
-  const selection = normalizeTableSelection({ row, column: 0 }, before);
-  const followed = followTableSelection(selection, before, after(before, row, 0, write('lamp')));
-  expect(followed).toMatchObject({ row, mode: 'editing' });
-});
-
 it('writes below the merged cell that somebody else has added after the last entered text', () => {
   const merges = [{ row: 1, column: 0, rowSpan: 2, columnSpan: 1 }];
   const later = normalizeTable({ ...table('sofa', 'lamp', '', ''), merges });
   expect(awaitedCell(later, { row: 0, column: 0, endRow: 0, endColumn: 0 })).toMatchObject({ row: 3, mode: 'cell' });
-});
-
-it.each([1, 2, 3])('replaces no text if three people add rows and write in them later (seed %i)', async (seed) => {
-  const turns = fc.array(fc.tuple(fc.nat(2), fc.nat(20)), { maxLength: 30 });
-  const work = fc.property(turns, (order) => {
-    let shared = table('room|m²', 'living|30', 'total|30');
-    const cursors = new Map<number, TableSelection>();
-    const apply = (person: number, selection: object, command: TableCommand) => {
-      const changed = applyTableCommand(shared, selection, command);
-      if (!changed) throw new Error('Nothing changed');
-      for (const [other, cursor] of cursors) {
-        const followed = followTableSelection(cursor, shared, changed.model);
-        if (followed) cursors.set(other, followed);
-      }
-      shared = changed.model;
-      cursors.set(person, changed.selection);
-    };
-    const items: string[] = [];
-    for (const [index, [person, row]] of order.entries()) {
-      const cursor = cursors.get(person);
-      cursors.delete(person);
-      if (!cursor || isRowAwaited(shared, cursor)) {
-        apply(person, cursor ?? { row: row % shared.rows, column: 0 }, { action: 'insert-row' });
-        continue;
-      }
-      const text = cursor.mode === 'editing' ? linesOf(shared)[cursor.row]?.split('|')[0] : '';
-      items.push(`<${index}>`);
-      apply(person, cursor, write(`${text}<${index}>`));
-      cursors.delete(person);
-    }
-    expect(linesOf(shared).join().match(/<\d+>/g)?.toSorted() ?? []).toEqual(items.toSorted());
-  });
-  await fc.assert(work, { seed });
 });

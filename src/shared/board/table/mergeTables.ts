@@ -7,13 +7,10 @@ import {
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
   normalizeTable,
-  normalizeTableSelection,
-  selectIfFree,
   type TableCell,
   type TableMerge,
   type TableModel,
   type TableRect,
-  type TableSelection,
 } from './tableModel.ts';
 
 type Axis = 'rows' | 'columns';
@@ -61,43 +58,6 @@ function withShownTexts(table: TableModel): TableModel['cells'] {
     }
   }
   return cells;
-}
-
-/**
- * Returns the selection after somebody else has changed the table, or null if its cells were removed. If they have written in
- * the selected cell, the next letter must not replace their text.
- */
-export function followTableSelection(
-  selection: TableSelection,
-  before: TableModel,
-  after: TableModel,
-): TableSelection | null {
-  const followed = followTableRect(selection, before, after);
-  const { row, column } = selection;
-  const mode = selection.mode === 'editing' ? 'editing' : 'cell';
-  // The user has selected several cells to format or copy them, not to write.
-  if (!followed || !isSameValue(selection, normalizeTableSelection({ row, column, mode }, before))) return followed;
-  const [earlier, text] = [cellAt(before, row, column)?.text, cellAt(after, followed.row, followed.column)?.text];
-  if (!text || text === earlier) return followed;
-  const isRowNew = !linesOf(before, 'rows')[row];
-  const isNew = isRowNew || !linesOf(before, 'columns')[column];
-  return (isNew && freeCellBeside(followed, after, isRowNew ? 'rows' : 'columns')) || { ...followed, mode: 'editing' };
-}
-
-/**
- * If two people add a row or column at the same place, both are empty, and only the first text shows whose it is. The other
- * person's cursor then belongs in the one that is still empty.
- */
-function freeCellBeside(selection: TableSelection, table: TableModel, axis: Axis): TableSelection | null {
-  const lines = linesOf(table, axis);
-  const { row, column, endRow, endColumn, mode } = selection;
-  const isRow = axis === 'rows';
-  for (const index of isRow ? [endRow + 1, row - 1] : [endColumn + 1, column - 1]) {
-    const free = lines[index] === '' && (isRow ? selectIfFree(table, index, column) : selectIfFree(table, row, index));
-    if (free) return { ...free, mode };
-  }
-  const canAddRow = isRow && endRow === table.rows - 1 && table.rows < MAX_TABLE_ROWS;
-  return canAddRow ? { ...selection, mode: 'entered' } : null;
 }
 
 /** Returns the same cells after somebody else has changed the table, or null if they were removed. */

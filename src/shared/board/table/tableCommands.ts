@@ -10,7 +10,6 @@ import {
   normalizeTableSelection,
   overlaps,
   rectOf,
-  selectIfFree,
   type TableCell,
   type TableMerge,
   type TableModel,
@@ -111,17 +110,22 @@ export function insertTableColumn(table: unknown, reference = 0, options?: Inser
   return normalizeTable(transposed(insertRow(transposed(model), reference, options)));
 }
 
-/** Returns whether the next text needs a new row, because it would replace the one that the user has just entered. */
-export function isRowAwaited(table: TableModel, { row, column, endRow, mode }: TableSelection): boolean {
-  const isLastRow = endRow === table.rows - 1 && table.rows < MAX_TABLE_ROWS;
-  return mode === 'entered' && isLastRow && !!table.cells[cellIndex(table, row, column)]?.text;
+export function hasText(table: TableModel, { row, column }: Pick<TableRect, 'row' | 'column'>): boolean {
+  return Boolean(table.cells[cellIndex(table, row, column)]?.text);
 }
 
-/** Returns the first free cell below the entered text. The next text belongs there if somebody else has added rows meanwhile. */
+/** Returns whether the next text needs a new row, because it would replace the one that the user has just entered. */
+export function isRowAwaited(table: TableModel, selection: TableSelection): boolean {
+  const isLastRow = selection.endRow === table.rows - 1 && table.rows < MAX_TABLE_ROWS;
+  return selection.mode === 'entered' && isLastRow && hasText(table, selection);
+}
+
+/** Returns the first free cell below. Without one, the next text needs a new row. */
 export function awaitedCell(table: TableModel, { endRow, column }: TableRect): TableSelection {
   for (let row = endRow + 1; row < table.rows; row += 1) {
-    const free = selectIfFree(table, row, column);
-    if (free) return free;
+    // The text of a merged cell can be in another row or column.
+    const selection = normalizeTableSelection({ row, column }, table);
+    if (!hasText(table, selection)) return selection;
   }
   return normalizeTableSelection({ row: table.rows - 1, column, mode: 'entered' }, table);
 }

@@ -155,12 +155,6 @@ export function normalizeTableSelection(value: unknown, table: TableModel): Tabl
   return { ...expandRectToMerges(rect, visibleTableCells(table)), mode };
 }
 
-/** Returns the selection of this cell, or null if it contains text. The text of a merged cell can be in another row or column. */
-export function selectIfFree(table: TableModel, row: number, column: number): TableSelection | null {
-  const selection = normalizeTableSelection({ row, column }, table);
-  return table.cells[cellIndex(table, selection.row, selection.column)]?.text ? null : selection;
-}
-
 /** Returns the cells in reading order, without those that a merged cell covers. */
 export function visibleTableCells(table: TableModel): VisibleTableCell[] {
   const covered = new Set<number>();
