@@ -63,10 +63,7 @@ export function findItem({ byId, byPlaceholder }: Scene, nodeId: string): SceneI
   return byId.get(nodeId) ?? byPlaceholder.get(nodeId);
 }
 
-/**
- * Replaces the ids of placeholders by those of their images. Otherwise, moving a selection would leave them behind. Returns
- * the same set if nothing was replaced, so that nothing rerenders. The set may also contain the ids of strokes.
- */
+/** Replaces the ids of placeholders by those of their images. Returns the same set if nothing was replaced. */
 export function withReplacements(ids: ReadonlySet<string>, scene: Scene): ReadonlySet<string> {
   const isReplaced = (id: string) => !scene.byId.has(id) && scene.byPlaceholder.has(id);
   return [...ids].some(isReplaced) ? new Set([...ids].map((id) => findItem(scene, id)?.id ?? id)) : ids;

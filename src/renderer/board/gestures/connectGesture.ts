@@ -1,7 +1,6 @@
 import { contains } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
-import { findItem } from '../canvas/scene.ts';
 import { createBoardEdge } from '../edges/boardEdges.ts';
 import { type BeginGesture, CLICK_DISTANCE } from './gesture.ts';
 import { nodeAt } from './hitTest.ts';
@@ -15,22 +14,20 @@ export const connectOr =
   (start) => {
     const { canvas, point } = start;
     const arrow = drawArrow(start);
-    const pressed = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get())?.id;
-    if (!pressed || !arrow) return arrow;
-    // An image may replace its placeholder during the drag.
-    const sourceId = () => findItem(canvas.state.getState().scene, pressed)?.id ?? pressed;
+    const source = nodeAt(canvas.state.getState().scene, point, canvas.viewport.get())?.id;
+    if (!source || !arrow) return arrow;
     let to = point;
     return {
       move(next, event) {
         to = next;
-        const [source, target] = [sourceId(), targetAt(canvas, sourceId(), next)];
+        const target = targetAt(canvas, source, next);
         if (target) canvas.setDraft({ connection: { source, target } });
         else arrow.move(next, event);
       },
       end(event) {
         canvas.setDraft(null);
-        const target = targetAt(canvas, sourceId(), to);
-        if (target) return connectNodes(canvas, sourceId(), target);
+        const target = targetAt(canvas, source, to);
+        if (target) return connectNodes(canvas, source, target);
         if (Math.hypot(to.x - point.x, to.y - point.y) * canvas.viewport.get().zoom <= CLICK_DISTANCE) return;
         arrow.move(to, event);
         arrow.end(event);

@@ -6,7 +6,6 @@ import { overlaps } from '../../../shared/board/geometry/rects.ts';
 import { applySnapToDragDelta, beginSnap } from '../../../shared/board/geometry/snapping.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
-import { withReplacements } from '../canvas/scene.ts';
 import { canvasNodeOf, itemsWithContent, movableItems } from '../canvas/selection.ts';
 import { copyInPlace } from '../clipboard/copies.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
@@ -23,7 +22,7 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
     ...itemsWithContent(scene, items),
     ...strokesOfSelection(scene, selection, canvas.content().flowStrokes),
   ];
-  let ids: ReadonlySet<string> = new Set(carried.map(({ id }) => id));
+  const ids: ReadonlySet<string> = new Set(carried.map(({ id }) => id));
   const visible = canvas.viewport.visible();
   const near = scene.items.filter((item) => ids.has(item.id) || overlaps(item, visible)).map(canvasNodeOf);
   const snap = beginSnap(near, {
@@ -55,8 +54,6 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
       const wanted = constrainedToAxis({ x: point.x - start.x, y: point.y - start.y }, event);
       const { delta, guides } = isModified(event) ? { delta: wanted, guides: [] } : applySnapToDragDelta(wanted, snap);
       travel = event.shiftKey ? constrainedToAxis(delta, event) : delta;
-      // Keep the same set while nothing is replaced: a new one would repaint the whole board with every pointer event.
-      ids = withReplacements(ids, canvas.state.getState().scene);
       canvas.setDraft({ moving: { ids, ...travel }, guides });
       show(false);
     },
@@ -88,10 +85,8 @@ export function beginMove(canvas: BoardCanvasCore, start: Point, underPointer?: 
 export function moveEdits(canvas: BoardCanvasCore, selection: Selection, travel: Point): BoardEdit[] {
   const { flowStrokes } = canvas.content();
   const { scene } = canvas.state.getState();
-  // An image may have arrived during the drag.
-  const selected = { ...selection, nodes: withReplacements(selection.nodes, scene) };
   const { byId } = canvas.storedScene();
-  const nodes = movableItems(scene, selected).flatMap(({ id }) => byId.get(id)?.node ?? []);
+  const nodes = movableItems(scene, selection).flatMap(({ id }) => byId.get(id)?.node ?? []);
   const moved = new Map(nodes.map(({ id, position }) => [id, { position: shiftedBy(position, travel) }]));
   const changes = diffNodePositions(nodes, applyNodeLayoutPatches(nodes, moved));
   const patches = changes.map(({ nodeId: id, position }) => ({ id, set: { position } }));
