@@ -1,22 +1,16 @@
 /** Pointer and wheel input that no tool handles: panning, zooming, opening nodes, and context menus. */
 import { flushSync } from 'react-dom';
-import { containsPoint, expandRect } from '../../../shared/board/geometry/rects.ts';
+import { containsPoint } from '../../../shared/board/geometry/rects.ts';
 import type { Point } from '../../../shared/board/model.ts';
 import { hitAt, nodeAt } from '../gestures/hitTest.ts';
 import { addNode } from '../gestures/placeGesture.ts';
 import { isTouch } from '../gestures/touch.ts';
-import { fillOf } from '../nodes/nodeData.ts';
-import { findNodeElement } from '../nodes/nodeElement.ts';
 import { openNode } from '../nodes/openNode.ts';
 import { selectWordAt } from '../text/richTextEditing.ts';
 import { newText } from '../tools/newNodes.ts';
 import { applyWheelViewport } from './applyWheelViewport.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from './canvas.ts';
-import type { SceneItem } from './scene.ts';
 import { selectionBounds } from './selection.ts';
-
-/** The distance from the words of a text at which a double click still opens it, in window pixels. */
-const WORDS_REACH = 12;
 
 export function followWheelAndMenu(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const ending = new AbortController();
@@ -87,12 +81,12 @@ function selectForMenu(canvas: BoardCanvasCore, point: Point, target: EventTarge
  */
 export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement): () => void {
   const open = ({ target, clientX, clientY }: MouseEvent) => {
-    const { selection, tool } = canvas.state.getState();
+    const { scene, selection, tool } = canvas.state.getState();
     const isViewing = tool === 'hand' && !canvas.isEditable();
     if (!(tool === SELECT_TOOL || isViewing) || (target instanceof Element && target.closest('[data-own-pointer]')))
       return;
     const point: Point = canvas.viewport.toBoard({ x: clientX, y: clientY });
-    const item = itemToOpen(canvas, point, { x: clientX, y: clientY });
+    const item = nodeAt(scene, point, canvas.viewport.get());
     const isOnLine = selection.edges.size + selection.strokes.size > 0;
     if (item) {
       if (tool === SELECT_TOOL && !selection.nodes.has(item.id)) canvas.select({ nodes: [item.id] });
@@ -103,28 +97,6 @@ export function followDoubleClick(canvas: BoardCanvasCore, element: HTMLElement)
   };
   element.addEventListener('dblclick', open);
   return () => element.removeEventListener('dblclick', open);
-}
-
-/**
- * The box of a short text is much wider than its words. Beside them, what is visible behind the box is opened. `place` is
- * the window position of `point`.
- */
-function itemToOpen(canvas: BoardCanvasCore, point: Point, place: Point): SceneItem | null {
-  const { scene } = canvas.state.getState();
-  const isSeen = ({ node }: SceneItem) =>
-    node.type !== 'textNode' || fillOf(node).bgColor !== '' || isOnWords(node.id, place);
-  const top = nodeAt(scene, point, canvas.viewport.get());
-  if (!top || isSeen(top)) return top;
-  const behind = nodeAt({ ...scene, items: scene.items.filter(isSeen) }, point, canvas.viewport.get());
-  return behind && behind.node.type !== 'frameNode' ? behind : top;
-}
-
-function isOnWords(nodeId: string, place: Point): boolean {
-  const words = findNodeElement(nodeId)?.querySelector('[data-node-content]');
-  if (!words) return true;
-  const range = document.createRange();
-  range.selectNodeContents(words);
-  return [...range.getClientRects()].some((line) => containsPoint(expandRect(line, WORDS_REACH), place));
 }
 
 /**
