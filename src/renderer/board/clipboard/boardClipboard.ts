@@ -45,6 +45,7 @@ import {
   insertRecords,
   notifySameDocument,
   notifyUnfinished,
+  travelBesideSame,
   withoutRefusedDocuments,
 } from './copies.ts';
 import { cutItems, forgetCut, idsOnlyOnClipboard, returnCutItems, untilCut, wasCutFrom } from './cutItems.ts';
@@ -450,14 +451,6 @@ async function pasteClip(canvas: BoardCanvasCore, clip: BoardClip, at: Point): P
   forgetCut();
   const area = clipBounds(pasted);
   if (area) canvas.showAdded(area, VIEW_MARGIN);
-}
-
-function travelBesideSame(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
-  const first = nodes.find(({ parentId }) => !parentId);
-  if (!first) return travel;
-  const { x, y } = first.position;
-  const free = besideSameNode(canvas.state.getState().scene, first.type, { x: x + travel.x, y: y + travel.y });
-  return { x: free.x - x, y: free.y - y };
 }
 
 /** Converts a window position to the board. Without a position, it returns the center of the visible area. */

@@ -16,6 +16,7 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { namesTeamBoard } from '../../../shared/teams/teamValues.ts';
 import { currentAccount } from '../../bridge/index.ts';
 import type { BoardCanvasCore } from '../canvas/canvas.ts';
+import { besideSameNode } from '../canvas/freePlaces.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
 import { sizeOf } from '../canvas/scene.ts';
 import { isPlaceholder, itemsWithContent, movableItems, selectedItems } from '../canvas/selection.ts';
@@ -41,13 +42,14 @@ import {
   rehomeNodeToBoard,
 } from './prepareNodes.ts';
 
-const COPY_OFFSET = 24;
+const COPY_OFFSET = { x: 24, y: 24 };
 
 export function duplicateSelection(canvas: BoardCanvasCore): void {
   notifyUnfinished(canvas);
   const clip = clipSelection(canvas);
   if (!clip) return;
-  if (insertClip(canvas, movedClip(clip, travelPastCopies(canvas, clip)))) notifySameDocument(canvas, clip);
+  if (insertClip(canvas, movedClip(clip, travelBesideSame(canvas, clip, COPY_OFFSET))))
+    notifySameDocument(canvas, clip);
 }
 
 /**
@@ -69,19 +71,6 @@ export function notifyUnfinished({ state }: BoardCanvasCore): void {
   if (copied.some(({ node }) => isPlaceholder(node))) {
     showBoardNotice('canvas:notices.notCopiedYet', { type: 'warning' });
   }
-}
-
-/** An earlier copy of the same items must not be covered exactly, or nobody would notice that there are two. */
-function travelPastCopies(canvas: BoardCanvasCore, clip: BoardClip): Point {
-  const placeOf = ({ x, y, width, height }: Rect) => [x, y, width, height].map(Math.round).join(' ');
-  const strokes = canvas.content().flowStrokes.map(strokeBounds);
-  const taken = new Set([...canvas.storedScene().items, ...strokes].map(placeOf));
-  const areas = areasOf(clip);
-  let offset = COPY_OFFSET;
-  while (areas.some((area) => taken.has(placeOf({ ...area, x: area.x + offset, y: area.y + offset })))) {
-    offset += COPY_OFFSET;
-  }
-  return { x: offset, y: offset };
 }
 
 /** Locked items are not copied, because they didn't follow the drag. */
@@ -128,12 +117,19 @@ export function contentForNewProject(content: BoardContent, { from, to }: { from
   return bindToBoard({ ...content, nodes }, to);
 }
 
-/** Returns the bounds of the clip. A paste centers them on the pointer. */
-export const clipBounds = (clip: BoardClip) => unionOf(areasOf(clip));
+/** Returns where to move the clip. An earlier copy of the same items must not be covered exactly. */
+export function travelBesideSame(canvas: BoardCanvasCore, { nodes }: BoardClip, travel: Point): Point {
+  const first = nodes.find(({ parentId }) => !parentId);
+  if (!first) return travel;
+  const { x, y } = first.position;
+  const free = besideSameNode(canvas.storedScene(), first.type, { x: x + travel.x, y: y + travel.y });
+  return { x: free.x - x, y: free.y - y };
+}
 
-function areasOf({ nodes, strokes }: BoardClip): Rect[] {
+/** Returns the bounds of the clip. A paste centers them on the pointer. */
+export function clipBounds({ nodes, strokes }: BoardClip): Rect | null {
   const roots = nodes.filter(({ parentId }) => !parentId);
-  return [...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)];
+  return unionOf([...roots.map((node) => ({ ...node.position, ...sizeOf(node) })), ...strokes.map(strokeBounds)]);
 }
 
 export interface NewRecords {
