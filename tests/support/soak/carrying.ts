@@ -161,6 +161,7 @@ async function duplicate(
 ): Promise<void> {
   const page = item.page();
   const retry = retryButton(page);
+  const copying = page.getByText(/^(프로젝트를 복제|보드를 복사)하는 중$/);
   const warning = page.getByRole('status').filter({ hasText: '변경은 빠져 있어요' }).first();
   while (!(await notice.isVisible())) {
     if (await retry.isVisible()) await retry.click();
@@ -168,6 +169,8 @@ async function duplicate(
       await item.click({ button: 'right' });
       await page.getByRole('menuitem', { name: entry }).click();
     }
+    // Otherwise, the notice of the failure is still visible after a retry, and the next click makes another copy.
+    await copying.waitFor({ state: 'hidden' });
     await notice.or(retry).or(warning).first().waitFor();
     if (!(await warning.isVisible())) continue;
     await discard();
