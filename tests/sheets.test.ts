@@ -316,8 +316,11 @@ test('keeps the exact values of cells that are copied to another sheet', async (
   const won = { n: { pattern: '₩#,##0' } };
   const cells = { 0: { v: 12.345, s: { n: { pattern: '0.00' } } }, 1: { v: 1_000, s: won }, 2: { v: '00123', t: 1 } };
   await enter(await openSheet({ cellData: { 0: cells } }), ['@A1:C1', 'Control+c']);
-  await enter(await openSheet({}), ['@A2', 'Control+v']);
+  const page = await openSheet({});
+  await enter(page, ['@A2', 'Control+v']);
   await expect.poll(() => storedCells(), PATIENCE).toEqual({ A2: 12.345, B2: 1_000, C2: '00123' });
+  await enter(page, ['>A3 골라서 붙여넣기/값 붙여넣기']);
+  await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ A3: 12.345, B3: 1_000, C3: '00123' });
 });
 
 test('loads no images of other servers, which could read the cells', async () => {

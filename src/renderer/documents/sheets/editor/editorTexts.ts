@@ -27,6 +27,7 @@ const CORRECTIONS = {
         cut: '잘라내기',
         copySpecial: '골라서 복사',
         pasteSpecial: '골라서 붙여넣기',
+        pasteBesidesBorder: '테두리 빼고 붙여넣기',
         clearSelection: '지우기',
         clearContent: '내용 지우기',
         clearFormat: '서식 지우기',

@@ -13,8 +13,6 @@ const HIDDEN = [
   'sheet.command.change-sheet-protection-from-sheet-bar',
   'sheet.command.delete-worksheet-protection-from-sheet-bar',
   'sheet.command.view-sheet-permission-from-sheet-bar',
-  // It pastes what cells of other sheets show: 12.345 would become 12.35.
-  'sheet.command.paste-value',
 ];
 
 export const MENU = Object.fromEntries(HIDDEN.map((id) => [id, { hidden: true }]));

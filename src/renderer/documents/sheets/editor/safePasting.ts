@@ -3,7 +3,10 @@ import {
   AUTO_FILL_APPLY_TYPE,
   FORMULA_CLIPBOARD_MIME_TYPE,
   IAutoFillService,
+  type IPasteHookKeyType,
   type ISetRangeValuesMutationParams,
+  ISheetClipboardService,
+  PREDEFINED_HOOK_NAME_PASTE,
   SetRangeValuesMutation,
   SheetPasteCommand,
   SheetPasteShortKeyCommand,
@@ -13,9 +16,9 @@ import { CellValueType, Direction, type FUniver, type Injector, ObjectMatrix } f
 export function keepPastedCells(api: FUniver, injector: Injector): void {
   api.addEvent(api.Event.BeforeCommandExecute, (command) => {
     const { id, params, options } = command;
-    if (id === SheetPasteCommand.id && !params?.value && !api.getActiveWorkbook()?.isCellEditing()) {
+    if (id === SheetPasteCommand.id && !api.getActiveWorkbook()?.isCellEditing()) {
       command.cancel = true;
-      void pasteAsWithKeys(api);
+      void pasteAsWithKeys(api, injector, params?.value);
     }
     // The editor would join the lines of a website, so that "3" and "45,000" become 345,000. Plain text keeps them apart.
     if (id === SheetPasteShortKeyCommand.id && !isOnlyTable(params.htmlContent)) params.htmlContent = undefined;
@@ -46,13 +49,20 @@ function isOnlyTable(html: string): boolean {
   return hasTable && !body.textContent.trim();
 }
 
-/** The menu reads the clipboard in another way than Ctrl+V. */
-async function pasteAsWithKeys(api: FUniver): Promise<void> {
+/** The menu reads the clipboard in another way than Ctrl+V. It can also paste only a part of each cell, such as its value. */
+async function pasteAsWithKeys(api: FUniver, injector: Injector, part?: string): Promise<void> {
   const [item] = await navigator.clipboard.read();
   const read = async (type: string) => (item?.types.includes(type) ? (await item.getType(type)).text() : undefined);
-  await api.executeCommand(SheetPasteShortKeyCommand.id, {
+  const copied = {
     htmlContent: await read('text/html'),
     textContent: await read('text/plain'),
     formulaClipboardPayload: await read(FORMULA_CLIPBOARD_MIME_TYPE),
-  });
+  };
+  const clipboard = injector.get(ISheetClipboardService);
+  // A text without cells has no parts. The editor would paste those of the cells before it.
+  clipboard.disposePasteOptionsCache();
+  await api.executeCommand(SheetPasteShortKeyCommand.id, copied);
+  const parts = Object.keys(PREDEFINED_HOOK_NAME_PASTE) as IPasteHookKeyType[];
+  const chosen = parts.find((key) => PREDEFINED_HOOK_NAME_PASTE[key] === part);
+  if (chosen) clipboard.rePasteWithPasteType(chosen);
 }
