@@ -7,15 +7,12 @@ import type { CalculationTasks } from '../editor/calculationWorker.ts';
 const LONGEST_CALCULATION_MS = 15_000;
 
 /** Calculates the formulas of a closed sheet. If that fails or takes too long, marks the results as old. */
-export async function calculateWorkbook(
-  snapshot: WorkbookSnapshot,
-  longestMs = LONGEST_CALCULATION_MS,
-): Promise<WorkbookSnapshot> {
+export async function calculateWorkbook(snapshot: WorkbookSnapshot): Promise<WorkbookSnapshot> {
   if (!hasFormulas(snapshot)) return snapshot;
   const calculation = createWorkerClient<CalculationTasks>(
     () => new Worker(new URL('../editor/calculationWorker.ts', import.meta.url), { type: 'module' }),
   );
-  const timer = setTimeout(calculation.stop, longestMs);
+  const timer = setTimeout(calculation.stop, LONGEST_CALCULATION_MS);
   try {
     return await calculation.run('calculate', snapshot);
   } catch {
