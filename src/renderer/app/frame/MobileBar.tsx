@@ -29,7 +29,7 @@ export function MobileBar({ user }: { user: SessionUser }) {
   );
 }
 
-/** On phones, pages and the schedule have no link back of their own. */
+/** On phones, these pages have no link back of their own. */
 const IN_PROJECT: ReadonlySet<string> = new Set<PageRoute>(['planning', 'pages', 'sheets', 'slides']);
 
 function BackButton({ place: { route, params } }: { place: Place }) {
