@@ -54,23 +54,25 @@ export function LayerResult({ session, ...result }: ToolResult & { session: Tool
         before={before instanceof HTMLImageElement ? comparedPicture(before) : null}
         after={comparedPicture(after)}
       />
-      <div className={styles.actions}>
-        {result.boardId && (
-          <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(result.boardId ?? '', shownId)}>
-            {t('aiTools:result.showOnBoard')}
-          </Button>
-        )}
-        {isNew && (
-          <>
-            <Button size="sm" onClick={changeRequest}>
-              {t('changeRequest')}
+      {(result.boardId || isNew) && (
+        <div className={styles.actions}>
+          {result.boardId && (
+            <Button icon={Frame} size="sm" variant="quiet" onClick={() => showOnBoard(result.boardId ?? '', shownId)}>
+              {t('aiTools:result.showOnBoard')}
             </Button>
-            <Button icon={Check} size="sm" variant="primary" onClick={() => startNextEdit(session)}>
-              {t('nextArea')}
-            </Button>
-          </>
-        )}
-      </div>
+          )}
+          {isNew && (
+            <>
+              <Button size="sm" onClick={changeRequest}>
+                {t('changeRequest')}
+              </Button>
+              <Button icon={Check} size="sm" variant="primary" onClick={() => startNextEdit(session)}>
+                {t('nextArea')}
+              </Button>
+            </>
+          )}
+        </div>
+      )}
     </div>
   );
 }
