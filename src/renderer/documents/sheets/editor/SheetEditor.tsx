@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
-import { addToast } from '../../../ui/index.ts';
+import { addToast, Opening } from '../../../ui/index.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
 import { createWorkbookEditor, type EditorPlace, type WorkbookEditor } from './workbookEditor.ts';
@@ -101,5 +101,9 @@ function OpenWorkbook({ workbook, isCurrent, place: previousPlace, editable, onE
   }, []);
   useEffect(() => void editor?.setEditable(editable), [editor, editable]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
-  return <div className={styles.editor} ref={container} data-sheet-editor />;
+  return (
+    <div className={styles.editor} ref={container} data-sheet-editor>
+      {!editor && <Opening />}
+    </div>
+  );
 }
