@@ -60,6 +60,7 @@ export function PublishForm(props: PublishFormProps) {
     <>
       {teams.length > 0 && (
         <Select
+          mb={16}
           label={t('destination')}
           allowDeselect={false}
           // The tour of a team can only be published there.
