@@ -9,7 +9,6 @@ import { pages } from '../../documents/pages/state/index.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { pageLink, usePlace } from '../../platform/pages/navigation.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
-import styles from './DocumentWindow.module.css';
 import { DocumentWindow, showInTitleBar, startAt } from './DocumentWindow.tsx';
 
 const PagePaper = loadOnDemand(() => import('../../documents/pages/export/PagePaper.tsx'));
@@ -55,10 +54,10 @@ function LonePage({ pageId, boardId }: { pageId: string; boardId: ProjectId }) {
     return () => void leavePage();
   }, [pageId, boardId]);
   return (
-    <main className={styles.page}>
+    <>
       <PageDetail pageId={pageId} boardId={boardId} canEdit={canEdit} />
       {isWanted && <PdfOfPage pageId={pageId} boardId={boardId} onDone={() => setWanted(false)} />}
-    </main>
+    </>
   );
 }
 

@@ -42,9 +42,7 @@ export default function PagesPage({ params: { id = '', page, canvas } }: PagePro
         </a>
         <PageList boardId={id} selectedId={page ?? null} canEdit={canEdit} canvas={canvas ?? null} />
       </aside>
-      <main className={styles.main}>
-        {page ? <PageDetail key={page} pageId={page} boardId={id} canEdit={canEdit} /> : <PageSelectPrompt />}
-      </main>
+      {page ? <PageDetail key={page} pageId={page} boardId={id} canEdit={canEdit} /> : <PageSelectPrompt />}
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { Ellipsis, FilePlus2, Sheet, Trash2 } from 'lucide-react';
+import { FilePlus2, Sheet, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
@@ -15,7 +15,9 @@ import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import type { PageProps } from '../../platform/pages/pageRegistry.ts';
 import { useCanEditProjectItems } from '../../project/access/editRights.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
-import { ActionMenu, IconButton, Message, Opening, RetryButton } from '../../ui/index.ts';
+import { type MenuGroup, Message, Opening, RetryButton } from '../../ui/index.ts';
+import { EditorToolbar, EditorToolbarMenuButton } from '../items/chrome/EditorToolbar.tsx';
+import { DocumentBar, OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
 import { linkBack } from '../items/linkBack.ts';
 import { isDocumentEditable } from '../items/session/documentKind.ts';
@@ -82,39 +84,42 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
     if (opened && opened === editor.current) await sheets.session.finishEditing();
   }
 
+  const chrome = { before: <DocumentBackLink boardId={id} canvas={canvas ?? null} /> };
+  const title = state.unsentTitle ?? row?.title ?? '';
   if (state.detailError || !sheetId) {
     const isGone = !sheetId || state.detailError === 'sheet_not_found';
     return (
-      <Message
-        role="alert"
-        title={t(isGone ? 'gone' : 'unreachable')}
-        detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
-      >
-        <a href={linkBack(id, null)}>{t('pages:backToProject')}</a>
-        {!isGone && <RetryButton onRetry={() => enterSheet(sheetId)} />}
-      </Message>
+      <OpenItemChrome chrome={chrome} name={title}>
+        <Message
+          role="alert"
+          title={t(isGone ? 'gone' : 'unreachable')}
+          detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
+        >
+          <a href={linkBack(id, null)}>{t('pages:backToProject')}</a>
+          {!isGone && <RetryButton onRetry={() => enterSheet(sheetId)} />}
+        </Message>
+      </OpenItemChrome>
     );
   }
   const isEditable = canEdit && isDocumentEditable(state);
   // At first, the state is that of the previous sheet. Its editor would take the focus, and the first typed letters.
   const isLoading = state.detailLoading || enteredId !== sheetId;
-  const title = state.unsentTitle ?? row?.title ?? '';
   return (
-    <div className={styles.page}>
-      <header className={styles.bar}>
-        <DocumentBackLink boardId={id} canvas={canvas ?? null} />
-        <TitleField
-          // A focused field keeps its text, which would become the title of the next sheet.
-          key={sheetId}
-          title={title}
-          disabled={!isEditable || isLoading}
-          onDone={() => editor.current?.focus()}
-        />
-        <span className={styles.gap} />
+    <OpenItemChrome chrome={chrome}>
+      <DocumentBar
+        start={
+          <TitleField
+            // A focused field keeps its text, which would become the title of the next sheet.
+            key={sheetId}
+            title={title}
+            disabled={!isEditable || isLoading}
+            onDone={() => editor.current?.focus()}
+          />
+        }
+      >
         <SaveState state={state} />
         <EditSwitch
-          // Siblings need different keys. Otherwise, the title of the previous sheet would stay next to the new one.
-          key={`edit-${sheetId}`}
+          key={sheetId}
           state={state}
           canEdit={canEdit}
           idleNotice={t('lease.idle')}
@@ -122,34 +127,32 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           onDone={finishEditing}
         />
         {row && !isLoading && <SheetMenu row={row} title={title} canEdit={isEditable} editor={editor} />}
-      </header>
-      <div className={styles.banners}>
-        <DocumentBanners
-          state={state}
-          canEdit={canEdit}
-          errors={SHEET_ERRORS}
-          words={{
-            lockedByYou: t('lease.lockedByYou'),
-            newer: t('conflict.newer'),
-            locked: t('conflict.locked'),
-            gone: t('conflict.gone'),
-            keepBoth: t('conflict.keepBoth'),
-          }}
-          resolveConflict={(choice) =>
-            resolveSheetConflict(choice, {
-              boardId: id,
-              title,
-              finishTyping: async () => editor.current?.finishTyping(),
-            })
-          }
-        />
-        {state.contentSaveError === 'sheet_too_large' && (
-          <section className={styles.tooLarge} role="alert">
-            <strong>{t('tooLarge')}</strong>
-            <p>{t('tooLargeDetail')}</p>
-          </section>
-        )}
-      </div>
+      </DocumentBar>
+      <DocumentBanners
+        state={state}
+        canEdit={canEdit}
+        errors={SHEET_ERRORS}
+        words={{
+          lockedByYou: t('lease.lockedByYou'),
+          newer: t('conflict.newer'),
+          locked: t('conflict.locked'),
+          gone: t('conflict.gone'),
+          keepBoth: t('conflict.keepBoth'),
+        }}
+        resolveConflict={(choice) =>
+          resolveSheetConflict(choice, {
+            boardId: id,
+            title,
+            finishTyping: async () => editor.current?.finishTyping(),
+          })
+        }
+      />
+      {state.contentSaveError === 'sheet_too_large' && (
+        <section className={styles.tooLarge} role="alert">
+          <strong>{t('tooLarge')}</strong>
+          <p>{t('tooLargeDetail')}</p>
+        </section>
+      )}
       {isLoading ? (
         <Opening />
       ) : (
@@ -163,7 +166,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           }}
         />
       )}
-    </div>
+    </OpenItemChrome>
   );
 }
 
@@ -216,39 +219,34 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
     await write(opened.finishTyping().then(opened.snapshot)).finally(() => setSaving(false));
   }
 
-  return (
-    <ActionMenu
-      groups={() => [
+  const menu = (): MenuGroup[] => [
+    {
+      entries: [
         {
-          entries: [
-            {
-              label: t('saveExcel'),
-              icon: Sheet,
-              disabled: isSaving,
-              run: () => void save((calculated) => saveExcel(calculated, exportNameOf(row.boardId, name))),
-            },
-            canEdit &&
-              isFlagOn(OFFICE_DESKTOP_FLAG) && {
-                label: t('addExcel'),
-                icon: FilePlus2,
-                disabled: isSaving,
-                run: () => void save((calculated) => addSheetAsOfficeFile(row.boardId, name, calculated)),
-              },
-          ],
+          label: t('saveExcel'),
+          icon: Sheet,
+          disabled: isSaving,
+          run: () => void save((calculated) => saveExcel(calculated, exportNameOf(row.boardId, name))),
         },
-        {
-          entries: [
-            canEdit && {
-              label: t('remove'),
-              icon: Trash2,
-              danger: true,
-              run: () => void trashSheet({ ...row, title }),
-            },
-          ],
+        canEdit &&
+          isFlagOn(OFFICE_DESKTOP_FLAG) && {
+            label: t('addExcel'),
+            icon: FilePlus2,
+            disabled: isSaving,
+            run: () => void save((calculated) => addSheetAsOfficeFile(row.boardId, name, calculated)),
+          },
+      ],
+    },
+    {
+      entries: [
+        canEdit && {
+          label: t('remove'),
+          icon: Trash2,
+          danger: true,
+          run: () => void trashSheet({ ...row, title }),
         },
-      ]}
-    >
-      <IconButton icon={Ellipsis} size="sm" label={t('menuOf', { name })} />
-    </ActionMenu>
-  );
+      ],
+    },
+  ];
+  return <EditorToolbar extra={<EditorToolbarMenuButton slot="more" label={t('menuOf', { name })} items={menu} />} />;
 }

@@ -66,7 +66,7 @@ const common: English<typeof korean> = {
   filesNotAdded_other:
     '{{count}} files weren’t added, because the document couldn’t be opened for editing. Drop them again when it’s open.',
   linkNotOpened: 'Couldn’t open the link.',
-  editorToolbar: { label: 'Document tools' },
+  editorToolbar: { label: 'Document tools', more: 'More', zoom: 'Zoom' },
   topBar: {
     goHome: 'Home',
     tabs: 'Open boards',

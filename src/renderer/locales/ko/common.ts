@@ -63,7 +63,7 @@ const common = {
   filesNotAdded_other:
     '문서를 편집할 수 없어 파일 {{count}}개를 추가하지 못했어요. 문서가 열리면 다시 끌어다 놓아 주세요.',
   linkNotOpened: '링크를 열지 못했어요.',
-  editorToolbar: { label: '문서 도구' },
+  editorToolbar: { label: '문서 도구', more: '더 보기', zoom: '확대/축소' },
   topBar: {
     goHome: '홈으로',
     tabs: '열린 보드',

@@ -18,7 +18,7 @@ export interface OpenItemChromeProps {
   children: ReactNode;
 }
 
-/** The frame of an open document. It shows a bar with the name, unless the document renders its own bar. */
+/** The frame of an open document. It shows a bar with the name, unless the document renders a `DocumentBar`. */
 export function OpenItemChrome({ chrome, name = '', children }: OpenItemChromeProps) {
   const [claims, setClaims] = useState(0);
   const claimBar = useCallback(() => {
@@ -41,8 +41,22 @@ export function OpenItemChrome({ chrome, name = '', children }: OpenItemChromePr
   );
 }
 
-/** Hides the common bar while the component is mounted, for documents that render their own. */
-export function useOwnBar(): void {
-  const claimBar = useContext(ChromeContext)?.claimBar;
+export interface DocumentBarProps {
+  /** At the start of the bar, for example the field with the name. The children are at its end. */
+  start?: ReactNode;
+  children?: ReactNode;
+}
+
+/** The bar of a document that has a name field or tools of its own. It replaces the common bar while it is mounted. */
+export function DocumentBar({ start, children }: DocumentBarProps) {
+  const { before, claimBar } = useContext(ChromeContext) ?? {};
   useLayoutEffect(() => claimBar?.(), [claimBar]);
+  return (
+    <header className={styles.bar}>
+      {before}
+      {start}
+      <span className={styles.gap} />
+      {children}
+    </header>
+  );
 }

@@ -2,23 +2,18 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
-import { OpenItemChrome, useOwnBar } from './OpenItemChrome.tsx';
+import { DocumentBar, OpenItemChrome } from './OpenItemChrome.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-function Editor() {
-  useOwnBar();
-  return null;
-}
-
-test('shows the common bar again when the last component with its own bar is unmounted', () => {
+test('shows the common bar again when the last bar of the document is unmounted', () => {
   const root = createRoot(document.body);
-  const barsAfter = (editors: number) => {
+  const barsAfter = (bars: number) => {
     act(() =>
       root.render(
         <OpenItemChrome chrome={{}} name="평면도">
-          {Array.from({ length: editors }, (_, index) => index).map((index) => (
-            <Editor key={index} />
+          {Array.from({ length: bars }, (_, index) => index).map((index) => (
+            <DocumentBar key={index} />
           ))}
         </OpenItemChrome>,
       ),

@@ -8,16 +8,18 @@ import { importWithRetry } from '../../../platform/pages/importWithRetry.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { untilImported } from '../../../project/files/runningImports.ts';
 import { Message, RetryButton, Skeleton } from '../../../ui/index.ts';
+import { DocumentBar, OpenItemChrome } from '../../items/chrome/OpenItemChrome.tsx';
 import { isDocumentEditable } from '../../items/session/documentKind.ts';
 import { EditSwitch, SaveState } from '../../items/status/SaveState.tsx';
 import { FindBar } from '../find/FindBar.tsx';
+import { titleOf } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import { PageRuler } from '../view/PageRuler.tsx';
 import { usePageView } from '../view/usePageView.ts';
 import { KeptScroll } from './KeptScroll.tsx';
 import { PageBanners } from './PageBanners.tsx';
 import styles from './PageDetail.module.css';
-import { PageBar, PageHeader } from './PageHeader.tsx';
+import { PageHeader } from './PageHeader.tsx';
 import { PageMenu } from './PageMenu.tsx';
 
 const PageEditor = loadOnDemand(
@@ -73,13 +75,15 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   if (detailError) {
     const isGone = detailError === 'page_not_found';
     return (
-      <Message
-        role="alert"
-        title={t(isGone ? 'gone' : 'unreachable')}
-        detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
-      >
-        {!isGone && <RetryButton onRetry={() => void pages.detail.openPage(pageId)} />}
-      </Message>
+      <OpenItemChrome chrome={{}} name={page && titleOf(page)}>
+        <Message
+          role="alert"
+          title={t(isGone ? 'gone' : 'unreachable')}
+          detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
+        >
+          {!isGone && <RetryButton onRetry={() => void pages.detail.openPage(pageId)} />}
+        </Message>
+      </OpenItemChrome>
     );
   }
   const isEditable = canEdit && isDocumentEditable(state);
@@ -88,43 +92,46 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
   const isUrgent = state.contentSaveStatus === 'conflict' || state.isUnkept;
   return (
     <KeptScroll surface={surface} isEditable={isEditable}>
-      <PageBar>
-        {isEditable && view.hasRibbon && <div className={styles.ribbon} ref={setRibbon} />}
+      <OpenItemChrome chrome={{}}>
+        <DocumentBar start={isEditable && view.hasRibbon && <div className={styles.ribbon} ref={setRibbon} />}>
+          <SaveState state={state} />
+          <EditSwitch
+            state={state}
+            canEdit={canEdit}
+            idleNotice={t('lease.idle')}
+            onEdit={() => void pages.detail.edit()}
+            onDone={pages.detail.finishEditing}
+          />
+          {page && !isLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
+        </DocumentBar>
         <FindBar surface={surface} />
-        <SaveState state={state} />
-        <EditSwitch
-          state={state}
-          canEdit={canEdit}
-          idleNotice={t('lease.idle')}
-          onEdit={() => void pages.detail.edit()}
-          onDone={pages.detail.finishEditing}
-        />
-        {page && !isLoading && <PageMenu page={page} view={view} canEdit={canEdit} />}
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
         {isUrgent && banners}
-      </PageBar>
-      <article
-        className={styles.detail}
-        style={{ '--page-zoom': view.zoom } as CSSProperties}
-        data-page-detail
-        ref={surface}
-      >
-        <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} focusStart={focusStart} />
-        {!isUrgent && banners}
-        {isLoading ? (
-          <Loading />
-        ) : (
-          <PageEditor
-            blocks={pages.detail.blocks()}
-            reloadToken={contentReloadToken}
-            editable={isEditable}
-            boardId={boardId}
-            ribbon={view.hasRibbon ? ribbon : null}
-            onChange={pages.detail.change}
-            onReady={(focus) => setFocusStart(() => focus)}
-          />
-        )}
-      </article>
+        <main className={styles.scroll}>
+          <article
+            className={styles.detail}
+            style={{ '--page-zoom': view.zoom } as CSSProperties}
+            data-page-detail
+            ref={surface}
+          >
+            <PageHeader page={page ?? null} isEditable={isEditable && !isLoading} focusStart={focusStart} />
+            {!isUrgent && banners}
+            {isLoading ? (
+              <Loading />
+            ) : (
+              <PageEditor
+                blocks={pages.detail.blocks()}
+                reloadToken={contentReloadToken}
+                editable={isEditable}
+                boardId={boardId}
+                ribbon={view.hasRibbon ? ribbon : null}
+                onChange={pages.detail.change}
+                onReady={(focus) => setFocusStart(() => focus)}
+              />
+            )}
+          </article>
+        </main>
+      </OpenItemChrome>
     </KeptScroll>
   );
 }

@@ -1,5 +1,5 @@
 import { FileText } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
@@ -11,15 +11,6 @@ import { Popover } from '../../../ui/index.ts';
 import { changePageIcon } from '../pageCommands.ts';
 import { pages } from '../state/index.ts';
 import styles from './PageDetail.module.css';
-
-/** Stays visible while the page is scrolled. */
-export function PageBar({ children }: { children: ReactNode }) {
-  return (
-    <div className={styles.bar} data-page-bar>
-      {children}
-    </div>
-  );
-}
 
 export interface PageHeaderProps {
   page: PageRecord | null;

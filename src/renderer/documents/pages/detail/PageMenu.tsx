@@ -1,4 +1,4 @@
-import { Download, Ellipsis, FileText, Printer, Sheet, Trash2 } from 'lucide-react';
+import { Download, FileText, Printer, Sheet, Trash2 } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageRecord } from '../../../../shared/channels/pages.ts';
@@ -7,7 +7,8 @@ import { isFlagOn } from '../../../bridge/index.ts';
 import { usePrintShortcut } from '../../../platform/downloads/usePrintShortcut.ts';
 import { loadOnDemand } from '../../../platform/pages/loadOnDemand.tsx';
 import { exportNameOf } from '../../../project/exportNames.ts';
-import { ActionMenu, IconButton } from '../../../ui/index.ts';
+import type { MenuGroup } from '../../../ui/index.ts';
+import { EditorToolbar, EditorToolbarMenuButton } from '../../items/chrome/EditorToolbar.tsx';
 import { estimatesOf, saveEstimatesAsExcel } from '../export/estimateWorkbook.ts';
 import { savePageAsOfficeFile } from '../export/pageAsOfficeFile.ts';
 import { printPage, savePdf, titleOf, trashPage } from '../pageCommands.ts';
@@ -27,51 +28,50 @@ export function PageMenu({ page, view, canEdit }: { page: PageRecord; view: Page
   const title = titleOf(page);
   const canSaveAsOfficeFile = canEdit && isFlagOn(OFFICE_DESKTOP_FLAG);
   const saveAs = (kind: 'docx' | 'hwpx') => () => void savePageAsOfficeFile(kind, page);
+  const menu = (): MenuGroup[] => [
+    {
+      entries: [
+        { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
+        canSaveAsOfficeFile && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
+        canSaveAsOfficeFile && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
+        estimatesOf(pages.detail.blocks()).length > 0 && {
+          label: t('office.saveEstimateExcel'),
+          icon: Sheet,
+          run: () => void saveEstimatesAsExcel(pages.detail.blocks(), exportNameOf(page.boardId, title)),
+        },
+        {
+          label: t('print'),
+          shortcut: 'Mod+P',
+          icon: Printer,
+          disabled: leaving !== null,
+          run: leave(printPage),
+        },
+      ],
+    },
+    {
+      heading: t('view.title'),
+      entries: [
+        { label: t('view.ribbon'), checked: view.hasRibbon, run: () => view.showRibbon(!view.hasRibbon) },
+        { label: t('view.ruler'), checked: view.hasRuler, run: () => view.showRuler(!view.hasRuler) },
+      ],
+    },
+    {
+      heading: t('view.zoom'),
+      entries: ZOOM_STEPS.map((zoom) => ({
+        label: `${Math.round(zoom * 100)}%`,
+        checked: view.zoom === zoom,
+        run: () => view.setZoom(zoom),
+      })),
+    },
+    {
+      entries: [canEdit && { label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }],
+    },
+  ];
   return (
     <>
-      <ActionMenu
-        groups={() => [
-          {
-            entries: [
-              { label: t('savePdf'), icon: Download, disabled: leaving !== null, run: leave(savePdf) },
-              canSaveAsOfficeFile && { label: t('office.saveWord'), icon: FileText, run: saveAs('docx') },
-              canSaveAsOfficeFile && { label: t('office.saveHangul'), icon: FileText, run: saveAs('hwpx') },
-              estimatesOf(pages.detail.blocks()).length > 0 && {
-                label: t('office.saveEstimateExcel'),
-                icon: Sheet,
-                run: () => void saveEstimatesAsExcel(pages.detail.blocks(), exportNameOf(page.boardId, title)),
-              },
-              {
-                label: t('print'),
-                shortcut: 'Mod+P',
-                icon: Printer,
-                disabled: leaving !== null,
-                run: leave(printPage),
-              },
-            ],
-          },
-          {
-            heading: t('view.title'),
-            entries: [
-              { label: t('view.ribbon'), checked: view.hasRibbon, run: () => view.showRibbon(!view.hasRibbon) },
-              { label: t('view.ruler'), checked: view.hasRuler, run: () => view.showRuler(!view.hasRuler) },
-            ],
-          },
-          {
-            heading: t('view.zoom'),
-            entries: ZOOM_STEPS.map((zoom) => ({
-              label: `${Math.round(zoom * 100)}%`,
-              checked: view.zoom === zoom,
-              run: () => view.setZoom(zoom),
-            })),
-          },
-          {
-            entries: [canEdit && { label: t('remove'), icon: Trash2, danger: true, run: () => void trashPage(page) }],
-          },
-        ]}
-      >
-        <IconButton icon={Ellipsis} size="sm" label={t('menuOf', { name: title })} />
-      </ActionMenu>
+      <EditorToolbar
+        extra={<EditorToolbarMenuButton slot="more" label={t('menuOf', { name: title })} items={menu} />}
+      />
       {leaving && (
         <Suspense fallback={null}>
           <PagePaper

@@ -76,9 +76,6 @@ const UNFIT_BUTTONS = [
   'blockTypeSelect',
 ];
 
-/** Scrolls to the cursor when it is behind the bar above the page. */
-const BELOW_BAR = { top: 60, bottom: 0, left: 0, right: 0 };
-
 export default function PageEditor(props: PageEditorProps) {
   const { blocks, reloadToken, editable, theme, boardId, ribbon, onChange, onReady } = props;
   const { t } = useTranslation(['pages', 'estimate']);
@@ -94,11 +91,7 @@ export default function PageEditor(props: PageEditorProps) {
       dictionary: dictionaryFor(language, t('editor.placeholder')),
       domAttributes: { editor: { 'aria-label': t('editor.text') } },
       // In typed and pasted text, the stars of "600 * 1200 * 18T" would be removed as marks for italic words.
-      _tiptapOptions: {
-        enableInputRules: false,
-        enablePasteRules: ['link'],
-        editorProps: { scrollThreshold: BELOW_BAR },
-      },
+      _tiptapOptions: { enableInputRules: false, enablePasteRules: ['link'] },
       tables: { splitCells: true, cellBackgroundColor: true, cellTextColor: true, headers: true },
       resolveFileUrl: showPicture,
       pasteHandler({ event, defaultPasteHandler }) {

@@ -33,7 +33,8 @@ export function PageRuler({ surface, isReady }: { surface: HTMLElement | null; i
     const text = surface?.querySelector('.bn-editor');
     if (!text) return;
     const observer = new ResizeObserver(() => setRuler(measurePageRuler(text, host.current)));
-    for (const element of [text, host.current]) if (element) observer.observe(element);
+    // The page moves when its scrollbar appears.
+    for (const element of [text, surface?.parentElement]) if (element) observer.observe(element);
     return () => observer.disconnect();
   }, [surface, isReady]);
   return (

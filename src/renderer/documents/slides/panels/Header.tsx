@@ -1,21 +1,17 @@
 import { FileDown, FilePlus2, FolderOpen, Printer, Save, SaveAll, ZoomIn, ZoomOut } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ProjectId } from '../../../../shared/ids.ts';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
-import { ActionMenu, addToast, IconButton, ignoreDoubleClick, UndoButtons } from '../../../ui/index.ts';
-import { EditorToolbar } from '../../items/chrome/EditorToolbar.tsx';
-import { useOwnBar } from '../../items/chrome/OpenItemChrome.tsx';
-import { DocumentBackLink } from '../../items/DocumentBackLink.tsx';
+import { addToast, IconButton, ignoreDoubleClick, UndoButtons } from '../../../ui/index.ts';
+import { EditorToolbar, EditorToolbarMenuButton } from '../../items/chrome/EditorToolbar.tsx';
+import { DocumentBar } from '../../items/chrome/OpenItemChrome.tsx';
 import { describeSlideError } from '../errorTexts.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import { ServerMark, StatusPill } from './StatusPill.tsx';
 import styles from './Workspace.module.css';
 
 export interface HeaderProps {
-  boardId: ProjectId;
-  canvas: string | null;
   onNew: () => void;
   onOpen: () => void;
   onSaveAs: () => void;
@@ -23,13 +19,12 @@ export interface HeaderProps {
   onPrint: () => void;
 }
 
-export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderProps) {
+export function Header({ onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderProps) {
   const { t } = useTranslation('markup');
   const { surface, session } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
   const percent = Math.round(zoom * 100);
-  useOwnBar();
   const zooms = () => [
     { entries: [{ label: t('zoom.fit'), shortcut: 'Shift+1', run: surface.view.showWhole }] },
     {
@@ -41,12 +36,15 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
     },
   ];
   return (
-    <header className={styles.header}>
-      <DocumentBackLink boardId={boardId} canvas={canvas} />
-      <DocumentName canEdit={canEdit} />
-      <StatusPill />
-      <ServerMark />
-      <span className={styles.gap} />
+    <DocumentBar
+      start={
+        <>
+          <DocumentName canEdit={canEdit} />
+          <StatusPill />
+          <ServerMark />
+        </>
+      }
+    >
       <EditorToolbar
         file={
           <fieldset className={styles.cluster} aria-label={t('header.documentMenu')}>
@@ -83,16 +81,12 @@ export function Header({ boardId, canvas, onNew, onOpen, onSaveAs, onDownload, o
               shortcut="Mod+-"
               onClick={() => surface.view.zoomBy(1 / 1.25)}
             />
-            <ActionMenu groups={zooms}>
-              <button type="button" className={styles.zoom}>
-                {t('zoom.current', { percent })}
-              </button>
-            </ActionMenu>
+            <EditorToolbarMenuButton slot="zoom" shortLabel={t('zoom.current', { percent })} items={zooms} />
             <IconButton icon={ZoomIn} label={t('zoom.in')} shortcut="Mod++" onClick={() => surface.view.zoomBy(1.25)} />
           </>
         }
       />
-    </header>
+    </DocumentBar>
   );
 }
 

@@ -173,8 +173,6 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
         {workspace && (
           <>
             <Header
-              boardId={boardId}
-              canvas={canvas}
               onNew={() => void createSlides(boardId, canvas).catch(fail)}
               onOpen={() => setDialog('open')}
               onSaveAs={() => void saveSlidesAs(session, { boardId, canvas }).catch(fail)}
