@@ -28,8 +28,7 @@ export function cleanEstimatePriceText(value: unknown): string {
 
 /** The only point in the text, with everything after it. */
 const DECIMALS = /(?<=^[^.]*)\.\d*[^\d.]*$/;
-/** The ways in which accounting programs write a negative amount: -500, ₩-500, △500 or (500). */
-const NEGATIVE = /^[\s₩￦]*(?:[-−－△▲]|\([\s₩￦]*\d[\d,.\s]*원?\))/;
+const NEGATIVE = /^[₩￦]?\s*[-−]/;
 
 /** Keeps spaces at the ends, because the user may still be typing. */
 export function cleanOneLine(value: unknown, maxLength: number): string {
