@@ -76,8 +76,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
     const { text: stored, isMoved } = latest.current;
     if (!isTyped.current) {
       editor.value = isWaiting ? '' : stored;
-      // If another user has written in the selected cell, the next letter goes after their text.
-      if (isMoved) editor.setSelectionRange(...(caret.current ?? [stored.length, stored.length]));
+      if (isMoved && caret.current) editor.setSelectionRange(...caret.current);
       else editor.select();
     }
     arrowsLeave.current = isTyped.current;
