@@ -57,14 +57,17 @@ export interface ColorSwatchProps {
   onClick?: () => void;
 }
 
+/** Put the swatches into an element with the role "radiogroup". */
 export function ColorSwatch({ color, label, selected = false, onClick }: ColorSwatchProps) {
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a focused form field would take the keys from the board
     <button
       type="button"
+      role="radio"
       className={styles.swatch}
       style={{ '--swatch': color } as React.CSSProperties}
       aria-label={label}
-      aria-pressed={selected}
+      aria-checked={selected}
       title={label}
       onClick={onClick}
     >

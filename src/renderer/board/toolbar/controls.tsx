@@ -73,6 +73,8 @@ export function ColorButton({
       <Popover.Dropdown>
         <div
           className={styles.swatches}
+          role="radiogroup"
+          aria-label={label}
           style={{ '--columns': columnsFor(shown.length + (none ? 1 : 0)) } as CSSProperties}
         >
           {shown.map((color) => (
@@ -89,7 +91,8 @@ export function ColorButton({
               label={none}
               color={shownWithout ?? 'transparent'}
               data-none={!shownWithout || undefined}
-              aria-pressed={isNone}
+              role="radio"
+              aria-checked={isNone}
               onClick={() => onPick('')}
             />
           )}

@@ -52,7 +52,7 @@ export function StickerOptions({ onChoose }: OptionPanelProps) {
         }}
       />
       {sticker === 'note' && (
-        <div className={styles.swatches}>
+        <div className={styles.swatches} role="radiogroup" aria-label={t('style.colour')}>
           {NOTE_COLORS.map((color) => (
             <ColorSwatch
               key={color}
@@ -134,7 +134,7 @@ export function PenOptions() {
           </button>
         ))}
       </div>
-      <div className={styles.swatches}>
+      <div className={styles.swatches} role="radiogroup" aria-label={t('style.colour')}>
         {PEN_COLORS.map((color) => (
           <ColorSwatch
             key={color}

@@ -68,7 +68,7 @@ const COLOR_NAMES = ['blue', 'green', 'orange', 'red', 'purple', 'teal', 'magent
 export function ColorChoice({ value, onChange }: { value: string; onChange: (color: string) => void }) {
   const { t } = useTranslation('canvas');
   return (
-    <fieldset className={styles.colors} aria-label={t('planning.color')}>
+    <div className={styles.colors} role="radiogroup" aria-label={t('planning.color')}>
       {PLANNING_COLORS.map((color, index) => (
         <ColorSwatch
           key={color}
@@ -78,6 +78,6 @@ export function ColorChoice({ value, onChange }: { value: string; onChange: (col
           onClick={() => onChange(color)}
         />
       ))}
-    </fieldset>
+    </div>
   );
 }

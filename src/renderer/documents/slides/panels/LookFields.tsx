@@ -87,7 +87,7 @@ export function ColorField({
   const { t } = useTranslation('markup');
   return (
     <Field label={label}>
-      <div className={styles.colors}>
+      <div className={styles.colors} role="radiogroup" aria-label={label}>
         {COLORS.map((known) => (
           <ColorSwatch
             key={known}
@@ -98,12 +98,14 @@ export function ColorField({
           />
         ))}
         {none && (
+          // biome-ignore lint/a11y/useSemanticElements: looks like the swatches beside it
           <button
             type="button"
             className={styles.noColor}
             aria-label={none}
             title={none}
-            aria-pressed={!color}
+            role="radio"
+            aria-checked={!color}
             onClick={() => onChange('')}
           />
         )}
