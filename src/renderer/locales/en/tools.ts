@@ -64,6 +64,7 @@ const tools: English<typeof korean> = {
       moreAnswers_other: '{{count}} more replies',
       writeComment: 'Add a comment',
       writeAnswer: 'Reply',
+      describePhotos: 'Write something about the photos',
       tooLong_one: 'Up to {{most}} characters fit. Remove {{count}} character.',
       tooLong_other: 'Up to {{most}} characters fit. Remove {{count}} characters.',
       answer: 'Reply',

@@ -57,6 +57,7 @@ const tools = {
       moreAnswers_other: '답글이 {{count}}개 더 있어요',
       writeComment: '댓글을 적어 주세요',
       writeAnswer: '답글을 적어 주세요',
+      describePhotos: '사진에 대해 써 주세요',
       tooLong_other: '{{most}}자까지 쓸 수 있어요. {{count}}자를 줄여 주세요.',
       answer: '답글 달기',
       answering: '{{name}} 님에게 답글',

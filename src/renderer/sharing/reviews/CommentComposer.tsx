@@ -272,7 +272,7 @@ export function CommentComposer({
         rows={1}
         value={words}
         aria-label={label}
-        placeholder={label}
+        placeholder={photos.length > 0 ? t('project.review.describePhotos') : label}
         onFocus={() => onFocusChange?.(true)}
         onBlur={() => onFocusChange?.(false)}
         onChange={({ target: { value } }) => {
