@@ -127,6 +127,9 @@ const FAILURE_WORDS = [
   ['drawing_ppt_', 'canvas:boardDocument.notConverted'],
   ['board_document_presentation_', 'canvas:boardDocument.notConverted'],
   ['board_document_powerpoint_', 'canvas:boardDocument.notConverted'],
+  // The messages of the PDF library are only in English.
+  ['Invalid PDF structure', 'canvas:boardDocument.unreadable'],
+  ['No password given', 'canvas:boardDocument.unreadable'],
 ] as const;
 
 const BARE_CODE = /^[\w:;=-]+$/;

@@ -253,6 +253,7 @@ const canvas: English<typeof korean> = {
     notConverted:
       'This presentation can’t be previewed. It may be damaged or too large. You can still download the file.',
     noPages: 'CAD drawings can’t be previewed here. Download the file and open it in your CAD app.',
+    unreadable: 'There is no preview, because the file is damaged or has a password.',
     notOpened: 'Couldn’t open the document. Check your internet connection and try again.',
     notDownloaded: 'Couldn’t download the document. Check your internet connection and try again.',
   },
