@@ -161,7 +161,10 @@ export function createCacheBudget({
       await shrink(candidates, limitOf(type), () => sizes[type]);
     }
     const remaining = oldestFirst.filter((entry) => !deleted.has(entry));
-    await shrink(remaining, globalLimitBytes, totalSize);
+    // Selections that the user has drawn come last, because they can't be calculated again.
+    const isDrawn = ({ cacheType }: ScannedEntry) => cacheType === CACHE_TYPES.MASK_DRAFT;
+    const drawnLast = [...remaining.filter((entry) => !isDrawn(entry)), ...remaining.filter(isDrawn)];
+    await shrink(drawnLast, globalLimitBytes, totalSize);
 
     const isTooLarge = totalSize() > globalLimitBytes || types.some((type) => sizes[type] > limitOf(type));
     return {

@@ -119,13 +119,15 @@ describe('disk limits', () => {
     expect(await budget.enforceBudget()).toMatchObject({ deleted: [], needsRetry: true });
   });
 
-  it('removes selections only beyond their own limit', async () => {
-    await fill('auto-analysis', { a: { size: 4, age: 95 } });
+  it('removes selections only beyond their own limit, or after everything else', async () => {
+    await fill('auto-analysis', { a: { size: 4, age: 30 } });
     const drafts = 'mask-drafts/v1/account-0123456789abcdef01234567';
     await fill(drafts, { first: { size: 4, age: 90 }, second: { size: 4, age: 60 } });
     const result = await budgetOf({ typeLimits: { 'mask-draft': 6 * KIB } }).enforceBudget();
     expect(result).toMatchObject({ deleted: [{ cacheType: 'mask-draft' }], remainingBytes: 8 * KIB });
     expect(await readdir(join(root, drafts))).toEqual(['second-0123456789abcdef']);
+    const { deleted } = await budgetOf({ globalLimitBytes: 5 * KIB }).enforceBudget();
+    expect(deleted).toMatchObject([{ cacheType: 'auto-analysis' }]);
   });
 
   it('leaves entries with links alone, and everything if there are too many entries', async () => {
