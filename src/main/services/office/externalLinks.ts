@@ -61,8 +61,11 @@ const INVISIBLE = /^(?:template|auto-reload|document.*)$/;
 const OWN_TABLE = /^\s*(?:\$\(|$)/;
 /** No program can load anything from this address. */
 const NOWHERE = 'about:blank';
-/** The types of links whose content users see. A hyperlink is removed only if it is used for an image. */
-const VISIBLE_TYPE = /\/(?:image|audio|video|media|oleObject|hyperlink)$/;
+/**
+ * The types of links whose content users see. Linked objects and charts contain a picture or their values. A hyperlink is removed
+ * only if it is used for an image.
+ */
+const VISIBLE_TYPE = /\/(?:image|audio|video|media|hyperlink)$/;
 
 /**
  * Returns true if images or other content of the file will be missing. Always writes a new archive, even if there was
