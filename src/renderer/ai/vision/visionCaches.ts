@@ -1,7 +1,7 @@
 /**
  * Cached results for pictures on this computer. The key identifies the picture, for example "asset:" and its id, and
- * has at most 512 characters. Mask drafts are stored separately for each account and are kept until they are cleared.
- * The other caches can delete entries that were not used for a long time.
+ * has at most 512 characters. Mask drafts are stored separately for each account. All caches can delete entries that were
+ * not used for a long time.
  */
 import { codedError } from '../../../shared/errors/codedError.ts';
 import type {
