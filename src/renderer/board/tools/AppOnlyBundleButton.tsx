@@ -20,7 +20,7 @@ export function AppOnlyBundleButton({ compact, ownerOnlyHint = null }: AppOnlyBu
   const platform = desktopPlatform();
   const hint = platform ? t('appOnly.hintFor', { system: SYSTEMS[platform] }) : t('appOnly.hint');
   return (
-    <Tip label={ownerOnlyHint ?? hint} side="bottom">
+    <Tip label={ownerOnlyHint ?? hint} side="bottom" onTap>
       <button
         type="button"
         className={`board-global-tool board-global-tool-standalone ${styles.tool}`}
