@@ -12,19 +12,6 @@ begin
     else internal.refusal('item_copy_input_invalid') end;
 end $$;
 
-create function internal.restore_office_file(p_file_id text) returns boolean language plpgsql as $$
-begin
-  update api.office_files set deleted_at = null where id = p_file_id and internal.is_restorable(board_id, deleted_at);
-  return found;
-end $$;
-
-create function internal.restore_library_file(p_file_id text) returns boolean language plpgsql as $$
-begin
-  update api.file_library_files set removed_at = null, revision = revision + 1
-  where id::text = p_file_id and internal.is_restorable(board_id, removed_at);
-  return found;
-end $$;
-
 -- Returns whether the account may edit the item and it is not in the trash. Somebody else may have restored it at the same
 -- time, or the first response to this account was lost.
 create function internal.is_live_item(p_kind text, p_item_id text) returns boolean language sql volatile as $$
@@ -38,9 +25,7 @@ language sql security definer set search_path = public as $$
   select case when case p_kind
     when 'page' then internal.restore_page(p_item_id)
     when 'sheet' then internal.restore_sheet(p_item_id)
-    when 'slides' then internal.restore_drawing(p_item_id)
-    when 'office' then internal.restore_office_file(p_item_id)
-    when 'file' then internal.restore_library_file(p_item_id) end or internal.is_live_item(p_kind, p_item_id)
+    when 'slides' then internal.restore_drawing(p_item_id) end or internal.is_live_item(p_kind, p_item_id)
   then '{"success": true}' else internal.refusal('item_not_in_trash') end
 $$;
 
@@ -55,8 +40,6 @@ language sql stable security definer set search_path = public as $$
     select 'sheet', id, board_id, title, deleted_at from api.sheets
     union all
     select 'slides', id, board_id, title, deleted_at from api.drawing_documents
-    union all
-    select 'office', id, board_id, title, deleted_at from api.office_files
   ) as i on i.board_id = b.id
   where b.id = any(p_board_ids) and internal.is_restorable(b.id, i.deleted_at)
 $$;

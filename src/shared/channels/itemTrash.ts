@@ -5,11 +5,8 @@ import type { Call } from './form.ts';
 
 export type BoardItemKind = 'page' | 'sheet' | 'slides';
 
-/** Files are only in the trash if their cards were cut and pasted in another project. */
-export type RestorableKind = BoardItemKind | 'office' | 'file';
-
 export interface TrashedItem {
-  kind: BoardItemKind | 'office';
+  kind: BoardItemKind;
   id: string;
   boardId: ProjectId;
   title: string;
@@ -25,7 +22,7 @@ export interface ItemTrashCalls {
   'item-trash:list': Call<{ boardIds: readonly string[] }, { success: true; items: readonly TrashedItem[] } | Failure>;
   /** Slides also need their document space. */
   'item-trash:restore': Call<
-    { kind: RestorableKind; itemId: string } & Partial<DrawingRequest>,
+    { kind: BoardItemKind; itemId: string } & Partial<DrawingRequest>,
     { success: true } | Failure
   >;
 }

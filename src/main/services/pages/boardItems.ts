@@ -14,8 +14,6 @@ const MAX_BOARD_IDS = 200;
 const MAX_ID = 200;
 const MAX_TITLE = 300;
 const KINDS: readonly unknown[] = ['page', 'sheet', 'slides'] satisfies BoardItemKind[];
-const LISTED_KINDS: readonly unknown[] = [...KINDS, 'office'];
-const RESTORABLE_KINDS: readonly unknown[] = [...LISTED_KINDS, 'file'];
 
 type Failure = { success: false; error: string };
 
@@ -89,7 +87,7 @@ export async function listTrash(boardIds: unknown): Promise<{ success: true; ite
 
 export async function restoreItem(sent: unknown): Promise<{ success: true } | Failure> {
   const { kind, itemId, ...given } = recordOf(sent);
-  if (!RESTORABLE_KINDS.includes(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
+  if (!isItemKind(kind) || trimmed(itemId) === '') return refusal('item_restore_input_invalid');
   if (kind === 'slides') {
     // Restore through the service for drawing documents, because the deletion may not have been sent yet.
     const reply = await (await drawingDocuments()).restoreFromTrash({ ...given, id: itemId });
@@ -120,9 +118,9 @@ export async function callItemProcedure(
 }
 
 function trashedItemOf(row: LooseRecord): TrashedItem | null {
-  if (!LISTED_KINDS.includes(row.kind) || typeof row.id !== 'string') return null;
+  if (!isItemKind(row.kind) || typeof row.id !== 'string') return null;
   return {
-    kind: row.kind as TrashedItem['kind'],
+    kind: row.kind,
     id: row.id,
     boardId: String(row.boardId),
     title: typeof row.title === 'string' ? row.title : '',

@@ -1,7 +1,5 @@
 import { FilePlus2, FileSpreadsheet, FileText, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { TrashButton } from '../../documents/items/TrashButton.tsx';
-import { listMovedFiles, restoreMovedFile } from '../../documents/office/movedFiles.ts';
 import { chooseOfficeFiles, createOfficeFile, dropOfficeFiles } from '../../documents/office/officeCommands.ts';
 import { openOfficeFile } from '../../documents/office/openFiles.ts';
 import { ActionMenu, Button } from '../../ui/index.ts';
@@ -32,22 +30,9 @@ export function OfficeSection({ boardId, canEdit, files }: OfficeFileListProps) 
       onDrop={canEdit ? (event) => dropOfficeFiles(boardId, event) : undefined}
       action={
         canEdit && (
-          <>
-            <TrashButton
-              texts={{
-                title: t('moved.title'),
-                hint: t('moved.hint'),
-                empty: t('moved.empty'),
-                failed: t('listFailed'),
-              }}
-              titleOf={({ title }) => title}
-              list={() => listMovedFiles(boardId)}
-              restore={restoreMovedFile}
-            />
-            <ActionMenu groups={ways}>
-              <Button icon={Plus}>{t('add')}</Button>
-            </ActionMenu>
-          </>
+          <ActionMenu groups={ways}>
+            <Button icon={Plus}>{t('add')}</Button>
+          </ActionMenu>
         )
       }
     >

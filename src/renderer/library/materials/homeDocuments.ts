@@ -46,8 +46,7 @@ export async function removeDocuments(rows: readonly MaterialRow[]): Promise<voi
 export async function listDeletedDocuments(boardId: ProjectId): Promise<readonly TrashedItem[]> {
   const answer = await invokeMain('item-trash:list', { boardIds: [boardId] });
   if (!answer.success) throw codedError(answer.error);
-  // Office files are only in the trash while their cut card is being pasted.
-  return answer.items.filter(({ kind }) => kind !== 'office');
+  return answer.items;
 }
 
 export async function restoreDocument(item: TrashedItem): Promise<void> {

@@ -58,13 +58,6 @@ const officeFiles: English<typeof korean> = {
   editingElsewhere: '“{{name}}” is open in another program',
   editingElsewhereDetail: 'Each save is uploaded as a new version. Finish editing when you’re done.',
   showFolder: 'Show folder',
-  moved: {
-    title: 'Files moved to other projects',
-    hint: 'Files that you cut here and pasted in another project can be restored for {{DAYS_IN_TRASH}} days.',
-    empty: 'No moved files',
-    restored: 'Restored “{{name}}”.',
-    restoreFailed: 'Couldn’t restore “{{name}}”',
-  },
   steps: {
     opening: 'Opening',
     open: 'Editing',

@@ -55,13 +55,6 @@ const officeFiles = {
   editingElsewhere: '‘{{name}}’ 파일을 다른 프로그램에서 열었어요',
   editingElsewhereDetail: '저장할 때마다 새 버전이 업로드돼요. 다 고쳤으면 편집을 마쳐 주세요.',
   showFolder: '폴더 열기',
-  moved: {
-    title: '다른 프로젝트로 옮긴 파일',
-    hint: '여기서 잘라내 다른 프로젝트에 붙여넣은 파일은 {{DAYS_IN_TRASH}}일 동안 복원할 수 있어요.',
-    empty: '옮긴 파일이 없어요',
-    restored: '‘{{name}}’ 파일을 복원했어요.',
-    restoreFailed: '‘{{name}}’ 파일을 복원하지 못했어요',
-  },
   steps: {
     opening: '여는 중',
     open: '편집 중',
