@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { unzipSync, zipSync } from 'fflate';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { createConvertedPresentations } from '../convertedPresentations.ts';
+import { serializePowerPointConversion } from '../powerPointPdfAutomation.ts';
 import {
   createBoardDocumentPresentationConvertService,
   type PresentationConvertServiceOptions,
@@ -105,7 +107,9 @@ it('shows a presentation again without converting it', async () => {
   expect(textOf(await convert({ powerPoint: fail('drawing_ppt_powerpoint_timeout') }))).toContain('powerpoint');
 });
 
-it('tries PowerPoint again after an error', async () => {
+it('tries PowerPoint again after an error, also if that blocks the conversion of local files', async () => {
+  const local = serializePowerPointConversion(() => Promise.reject(codedError('drawing_ppt_powerpoint_timeout')));
+  await expect(local).rejects.toThrow('drawing_ppt_powerpoint_timeout');
   const failing = await convert({ powerPoint: fail(OPEN_FAILED), libreOffice: LIBREOFFICE });
   expect(textOf(failing)).toContain('libreoffice');
   expect(textOf(await convert({ powerPoint: EXPORT }))).toContain('powerpoint');
