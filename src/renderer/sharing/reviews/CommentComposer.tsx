@@ -97,6 +97,8 @@ export function moveDraft(userId: string, from: string, to: string, { isLost = f
     [draftKey(userId, from)]: { ...NO_DRAFT, sending },
     [draftKey(userId, to)]: { words, photos, ids: isLost ? newIds() : ids, sending: kept.sending },
   });
+  // Otherwise, the moved text would replace one that an earlier window has persisted.
+  void restoreDraft(draftKey(userId, to));
   return true;
 }
 
