@@ -45,7 +45,8 @@ function withSources(entries: readonly HistoryEntry[]): Promise<readonly History
   return Promise.all(
     entries.map(async (entry) => {
       if (!entry.resultAssetId || pictureIdOf(entry)) return entry;
-      return (await invokeMain('history:get-by-id', { id: entry.id })) ?? entry;
+      // Offline, the details may be missing. The other generations must still be listed.
+      return (await invokeMain('history:get-by-id', { id: entry.id }).catch(() => null)) ?? entry;
     }),
   );
 }
