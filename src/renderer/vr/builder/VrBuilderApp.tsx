@@ -28,11 +28,16 @@ export function VrBuilderApp() {
 
 function Builder() {
   const { t } = useTranslation('vrBuilder');
-  const id = useTour().project?.id;
+  const { project } = useTour();
+  const owner = project && (project.teamSource?.organizationId ?? OWN_TOURS);
   /** Where to return after a tour is closed: the user's own tours, or those of a team. */
   const [place, setPlace] = useState(OWN_TOURS);
   const [opening, setOpening] = useState<string | null>(null);
   const newest = useRef<OpenTarget | null>(null);
+  // Copies of tours can have another owner.
+  useEffect(() => {
+    if (owner) setPlace(owner);
+  }, [owner]);
   useEffect(
     () =>
       followRequestedTeam(async (organizationId) => {
@@ -52,10 +57,6 @@ function Builder() {
     setOpening(target.projectId);
     try {
       await openTour(target);
-      // Copies and restored tours of a team are opened without naming the team.
-      const { project } = tourSession.store.getState();
-      // Without a project, the user has started to create a tour in the meantime, and is still in the same list.
-      if (project) setPlace(project.teamSource?.organizationId ?? OWN_TOURS);
     } catch (error) {
       // The user has chosen another tour in the meantime, which ends this request with an error.
       if (newest.current !== target) return;
@@ -66,8 +67,8 @@ function Builder() {
   };
   return (
     <>
-      {id ? (
-        <Workspace key={id} onOpen={open} />
+      {project ? (
+        <Workspace key={project.id} onOpen={open} />
       ) : (
         <TourList place={place} onPlace={setPlace} opening={opening} onOpen={open} />
       )}
