@@ -6,13 +6,6 @@ export function dateKeyOf(time: Date): string {
   return `${String(time.getFullYear()).padStart(4, '0')}-${month}-${day}`;
 }
 
-/** Returns the date key for "2026-12-29", "2026/1/5" or "2026. 1. 5.", and null for other texts. */
-export function readDateKey(text: string): string | null {
-  const [, year, , month = '', day = ''] = /^(\d{4})([-/.]) ?(\d{1,2})\2 ?(\d{1,2})\.?$/.exec(text) ?? [];
-  const key = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`;
-  return isDateKey(key) ? key : null;
-}
-
 /** Returns false for dates that don't exist. */
 export function isDateKey(value: unknown): value is string {
   if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false;
