@@ -165,11 +165,9 @@ test('shows after each way of copying a card that it opens the same document', a
   stop();
 });
 
-test('shows a notice if nothing is selected, or if an image is copied before it is generated', () => {
+test('shows a notice if an image is copied before it is generated', () => {
   const image: BoardNode = { id: 'image', type: 'mediaNode', position: { x: 0, y: 0 }, data: { isGhost: true } };
-  const note: BoardNode = { id: 'note', type: 'stickerNode', position: { x: 900, y: 0 }, data: {} };
-  const line = { id: 'line', source: 'image', target: 'note' };
-  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [image, note], edges: [line] } });
+  const backEnd = createMemoryBackEnd({ boardId: 'board', body: { nodes: [image] } });
   const board = createOpenBoard({ boardId: 'board', backEnd });
   const canvas = createCanvas({ board, assets: createMemoryAssets(), features: [coreFeature] });
   document.body.innerHTML = '<main><div tabindex="0"></div></main>';
@@ -178,18 +176,12 @@ test('shows a notice if nothing is selected, or if an image is copied before it 
   const copy = () =>
     element.dispatchEvent(Object.assign(new Event('copy', { bubbles: true }), { clipboardData: createClipboard() }));
   vi.mocked(showBoardNotice).mockClear();
-  canvas.select({ edges: ['line'] });
-  copy();
-  expect(showBoardNotice).not.toHaveBeenCalled();
-  canvas.select({});
-  copy();
   canvas.select({ nodes: ['image'] });
   copy();
   duplicateSelection(canvas);
   copyInPlace(canvas, { x: 9, y: 9 });
-  const [first, ...others] = vi.mocked(showBoardNotice).mock.calls.map(([text]) => text);
-  expect(first).toBe('canvas:notices.nothingSelected');
-  expect(others).toEqual(Array.from({ length: 3 }, () => 'canvas:notices.notCopiedYet'));
+  const notices = vi.mocked(showBoardNotice).mock.calls.map(([text]) => text);
+  expect(notices).toEqual(Array.from({ length: 3 }, () => 'canvas:notices.notCopiedYet'));
   stop();
 });
 

@@ -22,7 +22,7 @@ import { sizeOf } from '../canvas/scene.ts';
 import { isLocked, movableItems } from '../canvas/selection.ts';
 import { REVEAL_MARGIN } from '../canvas/viewportControl.ts';
 import { addNode } from '../gestures/placeGesture.ts';
-import { isBoardCovered, isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
+import { isEditingText, isInSidePanel, isOnBoardPage } from '../keyboard/isEditableTarget.ts';
 import { addLinkCard, pastedLink } from '../links/linkCards.ts';
 import { PICTURE_SIDE } from '../nodes/picture/newPicture.ts';
 import { changeTable, selectedTableCells } from '../nodes/table/boardTables.ts';
@@ -116,15 +116,7 @@ export function followClipboard(canvas: BoardCanvasCore, element: HTMLElement): 
   }
 
   function copyBoardSelection(event: ClipboardEvent): boolean {
-    const copying = situation(event);
-    if (routeClipboard('copy', copying) !== COPY_BOARD) {
-      // Without a notice, users would wonder why the next paste adds what they copied before.
-      const isForBoard = !copying.hasTextSelection && !copying.isPanelOwner && !isBoardCovered(element);
-      // Lines are only copied together with their items.
-      const isLineSelected = canvas.state.getState().selection.edges.size > 0;
-      if (isForBoard && !isLineSelected) showBoardNotice('canvas:notices.nothingSelected');
-      return false;
-    }
+    if (routeClipboard('copy', situation(event)) !== COPY_BOARD) return false;
     notifyUnfinished(canvas);
     const copy = copyOf(canvas);
     if (!copy || !event.clipboardData) return false;

@@ -314,7 +314,6 @@ const canvas: English<typeof korean> = {
     notSelectedYet_one: '{{count}} item is still being added and isn’t selected. Select all again when it’s done.',
     notSelectedYet_other:
       '{{count}} items are still being added and aren’t selected. Select all again when they’re done.',
-    nothingSelected: 'Select an item first.',
     notCopiedYet: 'Items that are still being generated weren’t copied. Copy them again when they’re done.',
     tableFull: 'A table can have up to {{rows}} rows.',
     tableTooLarge: 'Not everything was pasted. A table can have up to {{rows}} rows and {{columns}} columns.',

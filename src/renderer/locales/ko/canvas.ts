@@ -300,7 +300,6 @@ const canvas = {
     picturesNoRoom_other: '이 컴퓨터의 디스크가 가득 찼어요. 공간을 비운 뒤 이미지 {{count}}개를 다시 추가해 주세요.',
     picturesPreparing: '이미지 준비 중: {{count}}개 중 {{done}}개',
     notSelectedYet_other: '아직 추가 중인 항목 {{count}}개는 선택되지 않았어요. 모두 추가된 뒤 다시 선택해 주세요.',
-    nothingSelected: '먼저 항목을 선택해 주세요.',
     notCopiedYet: '아직 생성 중인 항목은 복사하지 않았어요. 완성된 뒤 다시 복사해 주세요.',
     tableFull: '표는 {{rows}}행까지 만들 수 있어요.',
     tableTooLarge: '일부만 붙여넣었어요. 표는 {{rows}}행, {{columns}}열까지 만들 수 있어요.',
