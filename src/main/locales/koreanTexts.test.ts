@@ -41,8 +41,6 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/main/services/project/sharing/folderPeople.ts',
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
-    'src/shared/office/koreanNumerals.ts',
-    'src/shared/pages/estimateFields.ts',
     'src/shared/pages/estimateTexts.ts',
     'src/shared/records/lengths.ts',
     'src/shared/teams/teamValues.ts',

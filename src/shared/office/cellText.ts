@@ -1,6 +1,4 @@
 /** Formats cell values for the preview image of a sheet. Only common number formats are supported. */
-import { withKoreanNumerals } from './koreanNumerals.ts';
-
 const MAX_CELL_CHARS = 200;
 const DAY_MS = 86_400_000;
 /** The serial number of 1970-01-01 in Excel. */
@@ -20,7 +18,7 @@ export function formatNumber(value: number, numberFormat = 'General'): string {
   const { before, after } = textsAround(section);
   const withTexts = (number: string) => {
     const sign = number.startsWith('-') ? '-' : '';
-    return withKoreanNumerals(`${sign}${before}${number.slice(sign.length)}${after}`, section);
+    return `${sign}${before}${number.slice(sign.length)}${after}`;
   };
   if (/^\s*(?:general|@)?\s*$/i.test(format)) return withTexts(generalText(value));
   if (/[ymdhs]|aaa/i.test(format)) return formatDate(value, format);
