@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildPhotoCard, photoItemIdFromCard } from '../../src/shared/board/nodes/boardPhotoDrop.ts';
-import { MAX_SCHEDULE_ENTRIES } from '../../src/shared/limits.ts';
 import { startForTest, type TestBackEnd } from './testing.ts';
 
 type Account = Awaited<ReturnType<TestBackEnd['signUp']>>;
@@ -454,22 +453,6 @@ test('shortens names and titles that would slow down the lists of everybody on t
      from boards b join projects f on f.id = b.project_id join pages p on p.board_id = b.id where b.id = 'board_long'`,
   );
   expect(lengths).toEqual({ board: 200, folder: 200, page: 300, ids: '' });
-});
-
-test('limits the length of schedules, but lets those that are already longer get shorter', async () => {
-  const schedule = (length: number) => ({ planning_json: { calendarEvents: Array(length).fill({}) } });
-  const tooLong = 'board_collaboration_record_limit_exceeded';
-  expect((await createBoard('board_events', schedule(MAX_SCHEDULE_ENTRIES + 1))).error?.message).toBe(tooLong);
-  await createBoard('board_events');
-  const { sql } = cloud.backEnd.database;
-  await sql('alter table boards disable trigger limit_schedule');
-  expect(await save('board_events', 0, schedule(MAX_SCHEDULE_ENTRIES + 3))).toEqual(['saved', 1]);
-  await sql('alter table boards enable trigger limit_schedule');
-  expect(await save('board_events', 1, schedule(MAX_SCHEDULE_ENTRIES + 2))).toEqual(['saved', 2]);
-  expect(await save('board_events', 2, schedule(MAX_SCHEDULE_ENTRIES + 3))).toBe(tooLong);
-  const dates = { p_from: '2026-01-01', p_utc_offset_minutes: 0 };
-  const { data } = await mina.client.rpc('read_board_list_summaries', { p_board_ids: ['board_events'], ...dates });
-  expect(data).toMatchObject([{ calendar_count: MAX_SCHEDULE_ENTRIES }]);
 });
 
 test('copies the content, accepts repeated requests, and rejects copies while pictures are missing', async () => {

@@ -50,8 +50,6 @@ export const MAX_PUBLISHED_TOUR_VIDEO_BYTES = GB;
  * @public Only texts use it.
  */
 export const MAX_BOARDS_PER_PROJECT = 20;
-/** Tasks or events in the schedule of a project. */
-export const MAX_SCHEDULE_ENTRIES = 5000;
 export const MAX_SLIDES = 500;
 export const MAX_SLIDES_IMAGES = 1000;
 

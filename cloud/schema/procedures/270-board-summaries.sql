@@ -25,23 +25,7 @@ create function internal.plan_list(p_planning json, p_name text) returns json la
   select case when json_typeof(p_planning -> p_name) = 'array' then p_planning -> p_name else '[]' end
 $$;
 
--- Lists read the schedules of up to 200 projects at once, so very long ones would block the cloud for everybody. Those that
--- are already stored can only get shorter.
-create function internal.limit_schedule() returns trigger language plpgsql as $$
-begin
-  -- Every save of a board writes the schedule again.
-  if new.planning_json::text is distinct from old.planning_json::text
-    and exists (select from unnest(array['ganttTasks', 'calendarEvents']) as name
-      where json_array_length(internal.plan_list(new.planning_json, name))
-        > greatest(5000, json_array_length(internal.plan_list(old.planning_json, name))))
-  then
-    raise exception 'board_collaboration_record_limit_exceeded';
-  end if;
-  return new;
-end $$;
-create trigger limit_schedule before insert or update of planning_json on boards
-  for each row execute function internal.limit_schedule();
-
+-- Lists read the schedules of up to 200 projects at once, so very long ones would block the cloud for everybody.
 create function internal.plan_items(p_planning json, p_name text) returns setof json language sql immutable as $$
   select item from json_array_elements(internal.plan_list(p_planning, p_name)) as item limit 5000
 $$;

@@ -11,7 +11,6 @@ import {
 } from './documentLayout.ts';
 import { repairMergedDocument } from './documentRepair.ts';
 import {
-  assertScheduleLength,
   type CollaborationDocumentReading,
   type DocumentExpectation,
   validateBoardCollaborationDocument,
@@ -109,10 +108,7 @@ export function previewBoardCollaborationUpdate(
     if (isReplaced) throw contractError('board_collaboration_metadata_mismatch');
     selection.assertAllowed(effectiveUpdate, document);
     const baseline = currentBaseline ?? baselineOf(document, currentBytes, expected);
-    if (baseline) {
-      assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
-      assertScheduleLength(documentTypes(document).planning, contract.types.planning);
-    }
+    if (baseline) assertCompatible(baseline, createBoardCollaborationDocumentBaseline(contract), mendedIds);
     const durable = seal({ stateBytes, contract: { ...contract, stateByteLength: stateBytes.length } });
     return { changed: true, document: copy, durable, repair };
   });

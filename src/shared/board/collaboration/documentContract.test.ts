@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import * as Y from 'yjs';
 import { codeOf } from '../../errors/codedError.ts';
-import { MAX_SCHEDULE_ENTRIES } from '../../limits.ts';
 import { BOARD_ID, board, edge, node } from '../testBoards.ts';
 import {
   createBoardCollaborationDocumentBaseline,
@@ -139,10 +138,6 @@ describe('updates', () => {
     edges.order.delete(0);
   };
   const selection = 'renderer_selection_forbidden';
-  const schedule =
-    (length: number): Edit =>
-    ({ planning }) =>
-      void planning.set('ganttTasks', Array(length).fill(null));
 
   it.each<[string, Y.Doc, Edit, string | null]>([
     ['a new field', create(), setOn('a', 'zIndex', 1), null],
@@ -172,13 +167,6 @@ describe('updates', () => {
       create(),
       ({ metadata }) => void metadata.set('documentId', DOCUMENT_ID.replace('3f', '4f')),
       'metadata_mismatch',
-    ],
-    ['a schedule that gets too long', create(), schedule(MAX_SCHEDULE_ENTRIES + 1), 'record_limit_exceeded'],
-    [
-      'a schedule that is too long and gets shorter',
-      edited(schedule(MAX_SCHEDULE_ENTRIES + 2)),
-      schedule(MAX_SCHEDULE_ENTRIES + 1),
-      null,
     ],
   ])('checks an update with %s', (_case, current, edit, code) => {
     const before = Y.encodeStateAsUpdate(current);

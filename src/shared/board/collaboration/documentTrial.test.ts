@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import * as Y from 'yjs';
-import { MAX_SCHEDULE_ENTRIES } from '../../limits.ts';
 import { toBoardContent } from '../content/storedForm.ts';
 import { previewBoardCollaborationUpdate } from './boardCollaborationDocumentContract.ts';
 import { documentTypes } from './documentLayout.ts';
@@ -27,8 +26,6 @@ const EDITS: Record<string, Edit> = {
   },
   'a record that is no shared map': ({ collections }) => collections.nodes.records.set('a', node('a') as never),
   planning: ({ planning }) => planning.set('notes', { text: 'soon' }),
-  'a schedule that is too long': ({ planning }) =>
-    planning.set('ganttTasks', Array(MAX_SCHEDULE_ENTRIES + 1).fill(null)),
   'other metadata': ({ metadata }) => metadata.set('objectAnalysis', { a: 1 }),
   'a selection': ({ collections }) => collections.nodes.records.get('a')?.set('selected', true),
   'a node of another board': ({ collections }) => collections.nodes.records.get('a')?.set('boardId', 'board_b'),

@@ -27,12 +27,7 @@ import {
 } from './documentLayout.ts';
 import { type DocumentChanges, watchDocument } from './documentReading.ts';
 import { repairMergedDocument } from './documentRepair.ts';
-import {
-  assertScheduleLength,
-  assertStoredValue,
-  type DocumentExpectation,
-  readSharedRecord,
-} from './documentValidation.ts';
+import { assertStoredValue, type DocumentExpectation, readSharedRecord } from './documentValidation.ts';
 import { type SelectedRecords, trackSelectedRecords, watchSelection } from './selectionRules.ts';
 
 export interface TrialOutcome extends Pick<CollaborationUpdatePreview, 'changed' | 'repair'> {
@@ -145,14 +140,11 @@ function tryUpdate(
     if (!isKnown || copy.size > BOARD_COLLABORATION_MAX_STATE_BYTES) return null;
     if (isTied && !hasValidOrder(types, idsBefore)) return null;
     const changesPlanning = written.types.some((type: unknown) => type === types.planning);
-    const before = documentTypes(current);
-    if (changesPlanning) {
-      assertPlanning(types.planning);
-      assertScheduleLength(before.planning, types.planning);
-    }
+    if (changesPlanning) assertPlanning(types.planning);
     const records = readChangedRecords(types, changes, boardId);
     const content = changesPlanning ? [...records, types.planning.toJSON()] : records;
     selection.assertAllowed(news, current);
+    const before = documentTypes(current);
     const imageDocuments = addedImageDocuments(before, types, changes.records.nodes);
     const cardDocuments = addedCardDocuments(before, types, changes.records.nodes);
     const removedNodeIds = removedNodes(before, types, changes.records.nodes);

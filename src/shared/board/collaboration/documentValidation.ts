@@ -2,9 +2,7 @@
 
 import * as Y from 'yjs';
 import type { ProjectId } from '../../ids.ts';
-import { MAX_SCHEDULE_ENTRIES } from '../../limits.ts';
 import { isPlainRecord } from '../content/plainValues.ts';
-import { PLANNING_LISTS } from '../content/planningFields.ts';
 import { isOwnDocument, refersOnlyToBoard } from '../content/recordRules.ts';
 import type { CollectionKey } from '../editing/changes.ts';
 import type { BoardEdge, PlainRecord } from '../model.ts';
@@ -114,16 +112,6 @@ function assertPlanning(planning: Y.Map<unknown>): void {
   for (const [field, value] of planning.entries()) {
     normalizeBoundedId(field, 'planning_field');
     assertStoredValue(value, `planning_${field}`);
-  }
-}
-
-/** Throws if an edit makes a list of the schedule too long. Longer ones that are already stored can get shorter. */
-export function assertScheduleLength(before: Y.Map<unknown>, after: Y.Map<unknown>): void {
-  const lengthOf = (list: unknown) => (Array.isArray(list) ? list.length : 0);
-  for (const key of PLANNING_LISTS) {
-    if (lengthOf(after.get(key)) > Math.max(MAX_SCHEDULE_ENTRIES, lengthOf(before.get(key)))) {
-      throw contractError('board_collaboration_record_limit_exceeded');
-    }
   }
 }
 
