@@ -9,10 +9,10 @@ import {
   MAX_DISPLAY_NAME_LENGTH,
   MAX_DOCUMENT_TITLE_LENGTH,
   MAX_FOLDER_NAME_LENGTH,
-  MAX_SCHEDULE_ENTRIES,
   MAX_SHEET_BYTES,
   MAX_TEAM_NAME_LENGTH,
 } from '../../../src/shared/limits.ts';
+import { ESTIMATE_SEAL_MAX_CHARS } from '../../../src/shared/pages/pageEstimateContract.ts';
 
 const SCHEMA = join(import.meta.dirname, '../../schema');
 const sql = readdirSync(SCHEMA, { recursive: true, encoding: 'utf8' })
@@ -24,7 +24,6 @@ it.each<[string, number, RegExp]>([
   ['days in the trash', DAYS_IN_TRASH, /(?:deleted_at|purge_after)\b.*interval '(\d+) days'/g],
   ['boards of a project', MAX_BOARDS_PER_PROJECT, /count\(\*\) >= (\d+) from board_canvases/g],
   ['boards of a project, as the refusal says', MAX_BOARDS_PER_PROJECT, /'board_canvas_limit', '\{"limit": (\d+)\}'/g],
-  ['entries of a schedule', MAX_SCHEDULE_ENTRIES, /(?:as item limit |> greatest\()(\d+)/g],
   ['names of boards', MAX_BOARD_NAME_LENGTH, /char_length\(trim\(p_name\)\) > (\d+)/g],
   ['names of folders', MAX_FOLDER_NAME_LENGTH, /char_length\(p_name\) > (\d+)/g],
   [
@@ -39,6 +38,7 @@ it.each<[string, number, RegExp]>([
   ],
   ['titles of documents', MAX_DOCUMENT_TITLE_LENGTH, /char_length\(title\) between 1 and (\d+)/g],
   ['guests of a link', MAX_PUBLIC_BOARD_LINK_GUESTS, /max_guests between 1 and (\d+)/g],
+  ['seal of a company', ESTIMATE_SEAL_MAX_CHARS, /char_length\(seal_image\) <= (\d+)/g],
   ['size of a sheet', MAX_SHEET_BYTES, /snapshot_bytes\(p_snapshot\) > ([\d* ]+\d)/g],
 ])('the database has the same limit as the program: %s', (_what, limit, pattern) => {
   const inDatabase = [...sql.matchAll(pattern)].map(([, number = '']) =>
