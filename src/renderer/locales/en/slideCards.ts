@@ -60,7 +60,8 @@ const slideCards: English<typeof korean> = {
     object: 'Embedded files',
     element: 'Unknown objects',
     picture: 'Images',
-    pictureFormat: 'Images in unsupported formats, such as WMF and EMF. “Keep as a file” shows them.',
+    pictureFormat:
+      'Images in unsupported formats, such as WMF and EMF. To see them, keep the presentation as a file on a board.',
     video: 'Videos',
     audio: 'Audio',
     model3d: '3D models',

@@ -55,7 +55,7 @@ const slideCards = {
     object: '포함된 파일',
     element: '알 수 없는 개체',
     picture: '이미지',
-    pictureFormat: 'WMF, EMF처럼 지원하지 않는 형식의 이미지 (‘파일 그대로 두기’에서는 보여요)',
+    pictureFormat: 'WMF, EMF처럼 지원하지 않는 형식의 이미지 (보드에 파일 그대로 두면 보여요)',
     video: '동영상',
     audio: '소리',
     model3d: '3D 모델',
