@@ -45,14 +45,13 @@ test.each<[string, object, object | null, number]>([
   ],
   ['a video', { type: 'video' }, null, 1],
   [
-    'a cell over a million columns',
-    { type: 'table', content: { rows: [{ cells: [{ content: [text], props: { colspan: 1e6, rowspan: 2 } }] }] } },
+    'a table whose merged cells cover more than any editor can show',
     {
       type: 'table',
-      content: { rows: [{ cells: [{ content: [text], props: { colspan: 1, rowspan: 2 } }] }] },
-      children: [],
+      content: { rows: Array(2000).fill({ cells: [{ content: [text], props: { colspan: 1, rowspan: 2000 } }] }) },
     },
-    0,
+    null,
+    1,
   ],
   [
     'a callout',

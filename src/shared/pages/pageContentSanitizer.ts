@@ -5,7 +5,7 @@
  */
 
 import { isSameValue } from '../board/content/plainValues.ts';
-import { isRecord, type LooseRecord, parsedJson, recordOf } from '../records/looseValues.ts';
+import { isRecord, type LooseRecord, listOf, parsedJson, recordOf } from '../records/looseValues.ts';
 import { PAGE_INLINE_IMAGE_TYPE, type PageBlock, parsePageAssetUrl, toPageAssetUrl } from './pageBlocks.ts';
 import { normalizePageCalloutTone } from './pageCalloutContract.ts';
 import { normalizeCellFormats, PAGE_CELL_FORMAT_PROP } from './pageCellFormats.ts';
@@ -23,6 +23,8 @@ interface Removals {
   count: number;
   /** Unsupported blocks that must not be removed. */
   kept: readonly PageBlock[];
+  /** The places of all tables so far. */
+  tablePlaces: number;
 }
 
 const BLOCKED_TYPES: ReadonlySet<unknown> = new Set(['file', 'audio', 'video']);
@@ -34,15 +36,15 @@ const NORMALIZED_TYPES: ReadonlySet<unknown> = new Set(['image', 'callout', PAGE
 const MAX_BLOCK_DEPTH = 500;
 /** The maximum depth of values other than children. The text of a table cell is on the eighth level. */
 const MAX_VALUE_DEPTH = 64;
-/** The editor creates a place for each row and column that a merged cell covers. */
-const MAX_SPAN = 1_000;
+/** The editor needs memory for each row and column of a table, even if one merged cell covers them. */
+const MAX_TABLE_PLACES = 1_000_000;
 
 /**
  * `stored` is content that the server already has. Its unsupported blocks are kept, because a newer version of the
  * program can have added them. The editor shows them as placeholders and never opens their addresses.
  */
 export function sanitizePageContent(blocks: unknown, { stored }: { stored?: unknown } = {}): SanitizedPageContent {
-  const removals: Removals = { count: 0, kept: unsupportedBlocksOf(stored) };
+  const removals: Removals = { count: 0, kept: unsupportedBlocksOf(stored), tablePlaces: 0 };
   const cleaned = Array.isArray(blocks) ? sanitizeBlocks(blocks, removals, 0) : [];
   return { blocks: cleaned, removedCount: removals.count };
 }
@@ -112,6 +114,9 @@ function withChildrenBelow(block: PageBlock): PageBlock[] {
 
 function sanitizeBlock(block: PageBlock, removals: Removals, depth: number): PageBlock | undefined {
   if (isBottomless({ ...block, children: null })) return undefined;
+  const tablePlaces = removals.tablePlaces + countTablePlaces(block);
+  if (tablePlaces > MAX_TABLE_PLACES) return undefined;
+  removals.tablePlaces = tablePlaces;
   const isForeign = isUnsupported(block);
   if (isForeign && !removals.kept.some((kept) => isSameBlock(kept, block))) return undefined;
   const fields = isForeign ? {} : sanitizedFields(block, recordOf(block.props), removals);
@@ -170,13 +175,8 @@ function sanitizedContent({ content }: PageBlock, removals: Removals): Partial<P
 /** A cell is either a list of inline items or an object that contains one. */
 function sanitizeCell(cell: unknown, removals: Removals): unknown {
   if (Array.isArray(cell)) return sanitizeInlineItems(cell, removals);
-  if (!isRecord(cell)) return cell;
-  const props = recordOf(cell.props);
-  const spans = ['colspan', 'rowspan'].filter((key) => Number(props[key]) > MAX_SPAN).map((key) => [key, 1]);
-  return withFields(cell, {
-    ...(Array.isArray(cell.content) && { content: sanitizeInlineItems(cell.content, removals) }),
-    ...(spans.length > 0 && { props: { ...props, ...Object.fromEntries(spans) } }),
-  });
+  if (!isRecord(cell) || !Array.isArray(cell.content)) return cell;
+  return withFields(cell, { content: sanitizeInlineItems(cell.content, removals) });
 }
 
 function sanitizeInlineItems(items: readonly unknown[], removals: Removals): unknown[] {
@@ -223,3 +223,19 @@ function isBottomless(value: unknown, levels = MAX_VALUE_DEPTH): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((inner) => isBottomless(inner, levels - 1));
 }
+
+function countTablePlaces({ content }: PageBlock): number {
+  const rows = listOf(recordOf(content).rows);
+  const columns = rows.map(() => 0);
+  for (const [index, row] of rows.entries()) {
+    for (const cell of listOf(recordOf(row).cells)) {
+      const { colspan, rowspan } = recordOf(recordOf(cell).props);
+      const end = Math.min(rows.length, index + spanOf(rowspan));
+      for (let covered = index; covered < end; covered += 1)
+        columns[covered] = (columns[covered] ?? 0) + spanOf(colspan);
+    }
+  }
+  return rows.length * columns.reduce((most, count) => Math.max(most, count), 0);
+}
+
+const spanOf = (value: unknown) => Math.max(1, Number(value) || 1);

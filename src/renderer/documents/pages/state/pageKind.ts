@@ -11,11 +11,14 @@ import type { PageLists } from './pageLists.ts';
 
 export type PageContent = readonly PageBlock[];
 
+/** Somebody else may have written it with another program. The editor shows its unsupported blocks as placeholders. */
+const safeContent = (content: PageContent) => sanitizePageContent(content, { stored: content }).blocks;
+
 export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: PageLists }): DocumentKind<PageContent> {
   /** Updates the title, icon and revision in the page lists from every response. */
   function storedOf(page: PageRecord) {
     lists.adopt(page);
-    return { revision: page.revision, title: page.title, content: page.content };
+    return { revision: page.revision, title: page.title, content: safeContent(page.content) };
   }
 
   return {
@@ -45,9 +48,8 @@ export function createPageKind({ invoke, lists }: { invoke: InvokeMain; lists: P
         : { success: false, error: answer.error ?? 'page_edit_lease_failed' };
     },
     hasNewerRevision: (pageId, revision) => lists.hasNewerRevision(pageId, revision),
-    fingerprint: (content) =>
-      textFingerprint(stringifyPageContent(sanitizePageContent(content, { stored: content }).blocks)),
-    parseContent: (value) => (Array.isArray(value) ? sanitizePageContent(value, { stored: value }).blocks : null),
+    fingerprint: (content) => textFingerprint(stringifyPageContent(safeContent(content))),
+    parseContent: (value) => (Array.isArray(value) ? safeContent(value) : null),
     errors: {
       leaseLost: 'page_edit_lease_lost',
       locked: 'page_edit_locked',
