@@ -107,7 +107,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await click(page, 0.1, 0.4);
   await page.keyboard.type('마루');
   await page.keyboard.press('Shift+Home');
-  await button(page, '#E5484D').click();
+  await page.getByRole('radio', { name: '#E5484D' }).click();
   // After the click on a color, End and the next letters must still reach the text.
   await page.keyboard.press('End');
   await page.keyboard.type(' 교체');
@@ -179,7 +179,7 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await chooseTool(page, '영역', '공간 자동 채우기');
   await click(page, 0.7, 0.25);
   await expect.poll(kindsOf, PATIENCE).toContain('region');
-  await button(page, '#2F6FDB').click();
+  await page.getByRole('radio', { name: '#2F6FDB' }).click();
   await click(page, 0.8, 0.25);
   const fillsOf = async () =>
     objectsOf(await openDocument(program, page)).flatMap(({ sornTool, stroke }) =>
