@@ -101,6 +101,14 @@ test('leaves grouped and ungrouped objects below the stamp that lies on them', a
   expect(shown()).toEqual(['floor', expect.any(String), expect.any(String), 'ok']);
 });
 
+test('makes the parts of a pasted legend clickable when it is ungrouped', async () => {
+  const part = { type: 'rect', width: 10, height: 10 };
+  const { surface, commands } = await openPage([{ type: 'group', sornTool: 'object-group', objects: [part, part] }]);
+  surface.select(surface.ownObjects());
+  commands.ungroup();
+  expect(surface.ownObjects().map(({ evented }) => evented)).toEqual([true, true]);
+});
+
 test('groups a plan with texts below its dimensions, but nothing if the dimensions would be left out', async () => {
   const onUngroupable = vi.fn();
   const { surface, commands } = await openPage(

@@ -218,6 +218,8 @@ function withLabels(objects: readonly FabricObject[], own: readonly FabricObject
 
 /** Without new ids, the texts in a shape would also move with its copy. */
 function renewIds(objects: readonly FabricObject[]): void {
+  // The parts of a legend have none.
+  for (const object of objects) object.id ??= newObjectId();
   const ids = new Map(objects.map(({ id }) => [id, newObjectId()]));
   for (const object of objects) object.set({ id: ids.get(object.id), sornLabelOf: ids.get(object.sornLabelOf) });
 }
