@@ -11,9 +11,6 @@ import {
 const MAX_FROZEN = 100;
 /** The editor needs memory for each merged cell. */
 const MAX_MERGED_CELLS = 1_000_000;
-/** In pixels. With smaller rows or columns, the window would have to draw all of them at once. */
-const SMALLEST_SIZE = 5;
-const SMALLEST_ZOOM = 0.1;
 
 /** Without these limits, a wrong number would freeze the window. Returns a copy, because the editor changes its workbook. */
 export function safeWorkbook(workbook: WorkbookSnapshot): WorkbookSnapshot {
@@ -34,9 +31,6 @@ export function safeWorkbook(workbook: WorkbookSnapshot): WorkbookSnapshot {
     ...sheet,
     rowCount: safeCount(sheet.rowCount, SHEET_MAX_ROWS),
     columnCount: safeCount(sheet.columnCount, SHEET_MAX_COLUMNS),
-    defaultRowHeight: atLeast(SMALLEST_SIZE, sheet.defaultRowHeight),
-    defaultColumnWidth: atLeast(SMALLEST_SIZE, sheet.defaultColumnWidth),
-    zoomRatio: atLeast(SMALLEST_ZOOM, sheet.zoomRatio),
     mergeData: sheet.mergeData?.filter(isMergeable) ?? [],
     ...(Math.max(freeze?.xSplit ?? 0, freeze?.ySplit ?? 0) <= MAX_FROZEN && { freeze }),
   });
@@ -45,9 +39,6 @@ export function safeWorkbook(workbook: WorkbookSnapshot): WorkbookSnapshot {
     sheets: Object.fromEntries(Object.entries(copy.sheets).map(([id, sheet]) => [id, safeSheet(sheet)])),
   };
 }
-
-/** Otherwise, the editor uses its default. */
-const atLeast = (least: number, value: unknown) => (Number(value) >= least ? Number(value) : undefined);
 
 /** The editor uses its default size if there is no valid count. */
 const safeCount = (count: unknown, most: number) => (Number(count) >= 1 ? Math.min(Number(count), most) : undefined);
