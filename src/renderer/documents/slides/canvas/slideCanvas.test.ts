@@ -74,6 +74,9 @@ test('selects marks with a frame that starts on the plan, without the plan and t
   };
   expect(drag(50, 450)).toEqual(['mark', 'far mark']);
   expect(drag(50, 50)).toEqual(['room']);
+  canvas.__onMouseDown(new MouseEvent('mousedown', { clientX: 450, clientY: 450, button: 2 }));
+  // The context menu opens while the button is still pressed.
+  expect(surface.ownObjects().every(({ selectable }) => selectable)).toBe(true);
 });
 
 test('adds an area that surrounds two plans above both', async () => {

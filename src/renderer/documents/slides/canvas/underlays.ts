@@ -15,7 +15,8 @@ export function attachUnderlays(canvas: Canvas, page: () => Size): void {
   let passed: readonly FabricObject[] = [];
 
   canvas.on('mouse:down:before', ({ e }) => {
-    if (!canvas.selection || e.shiftKey) return;
+    // With the right button, the context menu selects the plan before the button is released.
+    if (!canvas.selection || e.shiftKey || ('button' in e && e.button !== 0)) return;
     const { target } = canvas.findTarget(e);
     if (target === canvas.getActiveObject() || (target && !isUnderlay(target, page()))) return;
     clicked = target;
