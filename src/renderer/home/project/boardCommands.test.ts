@@ -8,9 +8,8 @@ import type { BoardSession } from '../../project/session/boardSession.ts';
 import { noteCanvases } from '../../project/state/canvasLists.ts';
 import { copyBoard, createBoard, keepAsNewProject, moveBoard } from './boardCommands.ts';
 
-const { opened, dismissToast, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
+const { opened, showChangeFailure, keepFilesOfOthers } = vi.hoisted(() => ({
   opened: vi.fn(),
-  dismissToast: vi.fn(),
   showChangeFailure: vi.fn(),
   keepFilesOfOthers: vi.fn(async () => {}),
 }));
@@ -19,7 +18,6 @@ vi.mock('../../board/clipboard/clipboardDocuments.ts', async (readOriginal) => (
   keepFilesOfOthers,
 }));
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPageFromHere: () => opened, openPage: opened }));
-vi.mock('../../ui/index.ts', async (readOriginal) => ({ ...(await readOriginal<object>()), dismissToast }));
 vi.mock('../../project/commands/changeFailure.ts', () => ({ isRetryable: () => true, showChangeFailure }));
 
 it.each([
