@@ -1,4 +1,5 @@
 /** Formats cell values for the preview image of a sheet. Only common number formats are supported. */
+
 const MAX_CELL_CHARS = 200;
 const DAY_MS = 86_400_000;
 /** The serial number of 1970-01-01 in Excel. */

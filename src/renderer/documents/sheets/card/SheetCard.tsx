@@ -25,8 +25,6 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
   useLayoutEffect(() => (table.current ? fitWidth(table.current) : undefined), [rows]);
   if (!rows) return null;
   if (rows.length === 0) return <p>{t('cardEmpty')}</p>;
-  const covered = coveredRows(rows);
-  const width = Math.max(...rows.map(widthOf));
   const isOutdated = rows.some((cells) => cells.some((cell) => cell.isOutdated));
   return (
     <>
@@ -35,7 +33,7 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
         <tbody>
           {rows.map((cells, row) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: rows have no id
-            <tr key={row} data-covered={covered[row]}>
+            <tr key={row}>
               {cells.map(({ text, isNumber, isBold, background, columnSpan, rowSpan }, column) => (
                 <td
                   // biome-ignore lint/suspicious/noArrayIndexKey: cells have no id
@@ -44,8 +42,6 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
                   rowSpan={rowSpan}
                   data-number={isNumber || undefined}
                   data-whole={isNumber || NUMBER_WITH_UNIT.test(text) || undefined}
-                  data-open={(widthOf(cells) === width && isBeforeEmptyCell(cells, column)) || undefined}
-                  data-covers={(column > 0 && !continuesText(cells, column)) || undefined}
                   data-bold={isBold || undefined}
                   data-filled={background ? true : undefined}
                   style={{ '--fill': background } as CSSProperties}
@@ -60,27 +56,6 @@ export function SheetCells({ rows }: { rows: readonly (readonly ExcerptCell[])[]
     </>
   );
 }
-
-/** Returns true for the rows whose first column belongs to a merged cell of a row above. */
-function coveredRows(rows: readonly (readonly ExcerptCell[])[]): (true | undefined)[] {
-  let next = 0;
-  return rows.map(([first], row) => {
-    if (row < next) return true;
-    next = row + (first?.rowSpan ?? 1);
-    return undefined;
-  });
-}
-
-/** A row is shorter than the others if a merged cell of a row above covers a part of it. */
-const widthOf = (cells: readonly ExcerptCell[]) => cells.reduce((sum, { columnSpan = 1 }) => sum + columnSpan, 0);
-
-/** Returns whether a long text can continue over the next cells, as in the editor. */
-const isBeforeEmptyCell = (cells: readonly ExcerptCell[], column: number): boolean =>
-  column + 1 < cells.length && continuesText(cells, column + 1);
-
-/** Returns whether the text of the cell before can be above this one. */
-const continuesText = (cells: readonly ExcerptCell[], column: number): boolean =>
-  !cells[column]?.text && cells[column]?.background === cells[column - 1]?.background;
 
 /** Texts can be cut off, but the start of "7,291,500" would be read as another price. */
 const NUMBER_WITH_UNIT = /^[-₩$]?[\d,.]+\D{0,3}$/;
