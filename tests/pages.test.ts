@@ -505,14 +505,14 @@ test('never deletes or changes what the user has not selected', async () => {
       'room|oak / ash',
     ],
     [
-      'the headings of a table with a shorter first row',
+      'the headings of a web table with a title and a shorter first row',
       [line()],
       async () => {
         await words(page).click();
-        const rows = '<tr><th>room</th></tr><tr><td>hall</td><td>12</td></tr><tr><td>attic</td><td>9</td></tr>';
+        const rows = '<tr><th>room</th></tr><tr><td>hall</td><td>12</td></tr><tr><td colspan="100%">total 12</td></tr>';
         await paste(page, { 'text/html': `<table>${rows}</table>` });
       },
-      'room| / hall|12 / attic|9',
+      'room| / hall|12 / total 12',
     ],
     [
       'a photo within a sentence of a website',
