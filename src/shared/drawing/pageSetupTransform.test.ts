@@ -71,6 +71,10 @@ test('returns to the original size after another paper was tried', () => {
   const tried = change({ objects: [{ left: 842, top: 595, scaleX: 1, scaleY: 1 }] }, landscape, portrait);
   const [moved] = change(tried, portrait, landscape).objects as object[];
   expect(recordOf(moved).scaleX).toBeCloseTo(1);
+  // The user has written a note in the new margin below the plan.
+  const withNote = { ...tried, objects: [...(tried.objects as object[]), { left: 100, top: 1500 }] };
+  const [, note] = change(withNote, portrait, landscape).objects as object[];
+  expect(recordOf(note).top).toBeLessThan(landscape.height);
 });
 
 test('title and page number move with the content', () => {

@@ -7,7 +7,7 @@
  * the image: on a page that fits it better, it has no margins.
  */
 import { codedError } from '../errors/codedError.ts';
-import { finiteNumberOf, isRecord, type LooseRecord, recordOf } from '../records/looseValues.ts';
+import { finiteNumberOf, isRecord, type LooseRecord, listOf, recordOf } from '../records/looseValues.ts';
 import { clampNumber } from '../records/numbers.ts';
 import type { DrawingPageChrome } from './pageChrome.ts';
 import { createPageCoordinateFrame, type DrawingPageSetup, inferPagePreset } from './pageSetup.ts';
@@ -45,29 +45,53 @@ export function samePageSetup(first: DrawingPageSetup, second: DrawingPageSetup)
   return first.preset === second.preset && first.width === second.width && first.height === second.height;
 }
 
-/** Returns the page size for which the objects of an overlay were made, or null if it is that of the page. */
-function contentSizeOf(overlay: unknown): PageSize | null {
+/** Returns the page size that was remembered when an overlay was resized, or null if its objects were made for the page. */
+function storedSizeOf(overlay: unknown): PageSize | null {
   const { width, height } = recordOf(recordOf(overlay).contentSize);
   const size = { width: finiteNumberOf(width) ?? 0, height: finiteNumberOf(height) ?? 0 };
   return size.width > 0 && size.height > 0 ? size : null;
 }
 
+/**
+ * Returns the page size for which the objects were made. If the user has drawn in the margins since, it is that of the page.
+ * Otherwise, these objects would be outside of the next page.
+ */
+function contentSizeOf(overlay: unknown, page: PageSize): PageSize {
+  const size = storedSizeOf(overlay);
+  const known = listOf(recordOf(recordOf(overlay).contentSize).besidePage);
+  return size && idsInMargins(overlay, size, page).every((id) => known.includes(id)) ? size : page;
+}
+
+/** Returns the ids of the objects that begin outside of the area that the content has on the page. */
+function idsInMargins(overlay: unknown, content: PageSize, page: PageSize): unknown[] {
+  const scale = fitScale(content, page);
+  const isOutside = (place: unknown, side: 'width' | 'height') =>
+    Math.abs((finiteNumberOf(place) ?? 0) - page[side] / 2) > (content[side] * scale) / 2 + 1;
+  const objects = listOf(recordOf(overlay).objects).map(recordOf);
+  return objects.filter(({ left, top }) => isOutside(left, 'width') || isOutside(top, 'height')).map(({ id }) => id);
+}
+
 /** Returns the size of the pages before they were resized, if it is not one of the sizes that users can choose. */
 export function customSizeOf(masterOverlay: unknown): PageSize | null {
-  const size = contentSizeOf(masterOverlay);
+  const size = storedSizeOf(masterOverlay);
   return size && inferPagePreset(size.width, size.height) === 'legacy' ? size : null;
 }
 
-/** Remembers the page size for which the objects were made. `overlay` is the overlay before the change. */
+/**
+ * Remembers the page size for which the objects were made, and which of them were beside the page and are now in its
+ * margins. `overlay` is the overlay before the change.
+ */
 export function withContentSize(
   { contentSize: _old, ...changed }: LooseRecord,
   overlay: unknown,
   fromSetup: PageSize,
   toSetup: PageSize,
 ): LooseRecord {
-  const { width, height } = contentSizeOf(overlay) ?? fromSetup;
-  const isOriginal = width === toSetup.width && height === toSetup.height;
-  return isOriginal ? changed : { ...changed, contentSize: { width, height } };
+  const size = contentSizeOf(overlay, fromSetup);
+  const isOriginal = size.width === toSetup.width && size.height === toSetup.height;
+  if (isOriginal) return changed;
+  const { width, height } = size;
+  return { ...changed, contentSize: { width, height, besidePage: idsInMargins(changed, size, toSetup) } };
 }
 
 /** Returns the factor by which content of one page size is scaled to fit another one. */
@@ -87,7 +111,7 @@ export function drawingPageSetupContainPlan(
     { width: fromWidth, height: fromHeight },
     { width: toWidth, height: toHeight },
   ];
-  const content = contentSizeOf(overlay) ?? from;
+  const content = contentSizeOf(overlay, from);
   const scale = fitScale(content, to) / fitScale(content, from);
   return {
     fromWidth,
