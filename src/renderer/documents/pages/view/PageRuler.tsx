@@ -33,8 +33,8 @@ export function PageRuler({ surface, isReady }: { surface: HTMLElement | null; i
     const text = surface?.querySelector('.bn-editor');
     if (!text) return;
     const observer = new ResizeObserver(() => setRuler(measurePageRuler(text, host.current)));
-    // The page moves when its scrollbar appears.
-    for (const element of [text, surface?.parentElement]) if (element) observer.observe(element);
+    // Observing the text is not enough: its size stays the same when it is zoomed, or moved by a scrollbar.
+    for (const element of [surface, surface?.parentElement]) if (element) observer.observe(element);
     return () => observer.disconnect();
   }, [surface, isReady]);
   return (
