@@ -19,7 +19,6 @@ import { type MenuGroup, Message, Opening, RetryButton } from '../../ui/index.ts
 import { EditorToolbar, EditorToolbarMenuButton } from '../items/chrome/EditorToolbar.tsx';
 import { DocumentBar, OpenItemChrome } from '../items/chrome/OpenItemChrome.tsx';
 import { DocumentBackLink } from '../items/DocumentBackLink.tsx';
-import { linkBack } from '../items/linkBack.ts';
 import { isDocumentEditable } from '../items/session/documentKind.ts';
 import { DocumentBanners } from '../items/status/DocumentBanners.tsx';
 import { EditSwitch, SaveState } from '../items/status/SaveState.tsx';
@@ -95,7 +94,6 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
           title={t(isGone ? 'gone' : 'unreachable')}
           detail={t(isGone ? 'goneDetail' : 'unreachableDetail')}
         >
-          <a href={linkBack(id, null)}>{t('pages:backToProject')}</a>
           {!isGone && <RetryButton onRetry={() => enterSheet(sheetId)} />}
         </Message>
       </OpenItemChrome>
