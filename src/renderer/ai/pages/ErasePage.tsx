@@ -9,9 +9,9 @@ import { maskFile } from '../kit/mask/maskShapes.ts';
 import { usePageMask } from '../kit/mask/usePageMask.ts';
 import { ToolPage } from '../kit/page/ToolPage.tsx';
 import { useTool } from '../kit/page/useTool.ts';
-import { prepareLayer } from '../layers/newLayer.ts';
-import { layerNodeOf, startLayerRun } from '../layers/toolLayer.ts';
-import { addSourceNode } from '../regions/startRegionEdit.ts';
+import { canHaveLayers, prepareLayer } from '../layers/newLayer.ts';
+import { startLayerRun } from '../layers/toolLayer.ts';
+import { addSourceNode, findSourceNode } from '../regions/startRegionEdit.ts';
 import { failureText } from '../run/failures.ts';
 import { magicEraseWorkingSize } from '../tools/erase.ts';
 import { prepareErase } from '../tools/prepareErase.ts';
@@ -34,15 +34,15 @@ export default function ErasePage({ params }: PageProps) {
       prepareErase({ picture: image, original, mask: mask.shapes, ...use });
     // The AI returns a smaller picture. As a layer, it only covers the erased part of the large one.
     if (!magicEraseWorkingSize(original)?.wasDownscaled) return session.run(prepare);
-    const own = layerNodeOf(session);
-    const place = own ?? { board, node: await addSourceNode(board, source, original) };
-    const layer = await prepareLayer(place.board, place.node, {
+    const found = findSourceNode(board, source);
+    const node = found && canHaveLayers(board, found) ? found : await addSourceNode(board, source, original);
+    const layer = await prepareLayer(board, node, {
       promptSummary: t('ai.erase'),
       intentMask: await maskFile(mask.shapes, { width: image.naturalWidth, height: image.naturalHeight }),
-      ...(own && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
+      ...(node === found && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
     });
-    const settings = await prepare({ assetId: own ? source.assetId : layer.source.assetId, boardId: board.boardId });
-    await startLayerRun(session, { settings, layer, place });
+    const settings = await prepare({ assetId: layer.source.assetId, boardId: board.boardId });
+    await startLayerRun(session, { settings, layer, place: { board, node } });
   }
 
   return (

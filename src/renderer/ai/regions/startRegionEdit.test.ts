@@ -32,12 +32,14 @@ function boardWith(type: string, data: object): BoardSession {
 
 // The areas only fit the picture on which they were marked. Without a node, its picture is added to the board again.
 test.each([
-  ['the photo', 'referenceNode', { assetId: 'photo' }, 'n'],
-  ['the rotated photo', 'referenceNode', { assetId: 'photo', rotation: 90 }, 'n'],
-  ['a photo that was cropped since', 'referenceNode', { assetId: 'cropped' }, undefined],
-  ['a document of the image editor', 'imageDocNode', { assetId: 'photo' }, undefined],
-])('finds the node to edit: %s', (_, type, data, found) => {
-  expect(findSourceNode(boardWith(type, data), source)?.id).toBe(found);
+  ['the photo', 'referenceNode', { assetId: 'photo' }, 'n', 'n'],
+  ['the rotated photo', 'referenceNode', { assetId: 'photo', rotation: 90 }, 'n', 'n'],
+  ['a photo that was cropped since', 'referenceNode', { assetId: 'cropped' }, 'n', undefined],
+  ['a document of the image editor', 'imageDocNode', { assetId: 'photo' }, 'n', undefined],
+  ['the same photo from this computer', 'referenceNode', { assetId: 'photo' }, null, 'n'],
+  ['a rotated copy of it', 'referenceNode', { assetId: 'photo', rotation: 90 }, null, undefined],
+])('finds the node to edit: %s', (_, type, data, nodeId, found) => {
+  expect(findSourceNode(boardWith(type, data), { ...source, nodeId })?.id).toBe(found);
 });
 
 // The page would offer the edit again, with its areas in the wrong place of the cropped photo.

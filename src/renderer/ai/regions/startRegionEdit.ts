@@ -174,7 +174,8 @@ export function findSourceNode({ board }: BoardSession, { nodeId, assetId, photo
   const isBase = (node: BoardNode) => shows(node) || layersOf(node)?.base.sourceAssetId === assetId;
   const isSource = (node: BoardNode) =>
     node.id === nodeId && (!photo || photoOfNode(node).assetId === photo.assetId || isBase(node));
-  return nodes.find(isSource) ?? nodes.find(shows) ?? null;
+  // The areas would be at the wrong place of a rotated copy.
+  return nodes.find(isSource) ?? nodes.find((node) => shows(node) && !pictureOf(node).turns) ?? null;
 }
 
 /**
