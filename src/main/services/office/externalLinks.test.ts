@@ -189,6 +189,8 @@ test('finds links in embedded files and in unusual spellings', async () => {
       true,
     ],
     'an entity': [`<!DOCTYPE o [<!ENTITY e "&#60;o href='${image}'/>">]><o>&e;</o>`, 'refused'],
+    // Read without care, this takes minutes.
+    'many types of documents': [`<o href=""/>${'<!DOCTYPE '.repeat(200_000)}`, 'refused'],
     'UTF-32': [
       new Uint8Array(Buffer.from([...'<o/>'].flatMap((letter) => [letter.charCodeAt(0), 0, 0, 0]))),
       'refused',

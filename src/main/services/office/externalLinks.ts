@@ -31,7 +31,7 @@ const BYTE_ORDER_MARK = /^(?:\u00ef\u00bb\u00bf|\u00ff\u00fe|\u00fe\u00ff)/;
 /** The encodings in which tags have the same bytes as in ASCII. */
 const ASCII_BASED = /^(?:utf-?8|us-ascii|ascii|iso-8859-\d+|windows-125\d|euc-kr)$/i;
 /** Drawing programs declare names for their namespaces. All other document types could hide links. */
-const HARMLESS_DOCTYPE = /<!DOCTYPE[^[>]*(?:\[(?:\s|<!ENTITY\s+[\w.:-]+\s+(?:"[^"<&%]*"|'[^'<&%]*')\s*>)*\]\s*)?>/;
+const HARMLESS_DOCTYPE = /<!DOCTYPE[^[<>]*(?:\[(?:\s|<!ENTITY\s+[\w.:-]+\s+(?:"[^"<&%]*"|'[^'<&%]*')\s*>)*\]\s*)?>/;
 /** Fast, because the archives are only for an editor or a conversion. Without a time, equal files stay identical. */
 const REWRITE = { compressionLevel: 1, modified: new Date(1980, 0, 1) };
 /** Enough to recognize the type of a file. */
@@ -153,6 +153,7 @@ function decodeXml(content: Uint8Array): { text: string; encode: (text: string) 
 function linksOfElements(text: string, partName: string) {
   const links: Link[] = [];
   let isVisible = false;
+  let contentEnd = 0;
   let isDocument: boolean | null = DOCUMENT_PART.test(partName) ? null : false;
   if (isDocument === false && !text.includes('href')) return { links, isVisible };
   visitElements(text, ({ element, attributes, contentStart }) => {
@@ -167,7 +168,9 @@ function linksOfElements(text: string, partName: string) {
     links.push(...found.map(linkOf));
     isVisible ||= found.length > 0 && !INVISIBLE.test(element);
     if (!isDocument || element !== 'config-item' || !attributes.some(({ value }) => /url$/i.test(value))) return;
-    const contentEnd = text.indexOf('</', contentStart);
+    // Searching again for each of many elements could block the program for hours.
+    if (contentEnd < contentStart) contentEnd = text.indexOf('</', contentStart);
+    if (contentEnd < 0) throw new Error('an element is not closed');
     if (OWN_TABLE.test(text.slice(contentStart, contentEnd))) return;
     links.push({ start: contentStart, end: contentEnd, replacement: '' });
   });
