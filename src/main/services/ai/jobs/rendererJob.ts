@@ -111,7 +111,7 @@ function readRow(row: JobRow) {
     ...row,
     resultAssetId: firstText(row.resultAssetId, row.result_asset_id, row.asset_id),
     historyId: firstText(row.historyId, row.history_id),
-    resultMime: firstText(row.resultMime, row.mime_type),
+    resultMime: firstText(row.result_mime, row.resultMime, row.mime_type, row.mimeType),
     providerJobId: firstText(row.providerJobId, row.provider_job_id),
   };
   const known = aiJobOfType(type);
