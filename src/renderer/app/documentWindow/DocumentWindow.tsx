@@ -52,7 +52,10 @@ export function DocumentWindow({
   }, [userId]);
   useEffect(() => (hasRights ? followLostAccess(boardId, setLost) : undefined), [hasRights, boardId]);
   useEffect(() => (hasRights ? retryMissingProject(boardId) : undefined), [hasRights, boardId]);
-  if (isLost) return <FullWindowMessage role="alert" title={document.title} detail={t('board.accessEnded')} />;
+  if (isLost) {
+    const detail = `${t('board.accessEnded')} ${t('board.anyUnsentOnHome')}`;
+    return <FullWindowMessage role="alert" title={document.title} detail={detail} />;
+  }
   return (
     <>
       {/* The window closes as soon as everything is saved, so later edits would be lost. */}

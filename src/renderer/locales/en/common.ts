@@ -275,6 +275,7 @@ const common: English<typeof korean> = {
     accessEnded: 'It was deleted, or you no longer have access to it.',
     teamEnded: 'It was closed because you’re no longer a member of the team “{{team}}”.',
     unsentOnHome: 'Your unsaved changes are on the home screen.',
+    anyUnsentOnHome: 'Any unsaved changes are on the home screen.',
     closeFailed: 'Couldn’t save the board before closing it. Try again in a moment.',
     saveConflict: {
       removeLocalCopyDone: 'Removed from this computer.',

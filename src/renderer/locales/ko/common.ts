@@ -258,6 +258,7 @@ const common = {
     accessEnded: '보드가 삭제됐거나 접근 권한이 없어져 닫았어요.',
     teamEnded: '더 이상 ‘{{team}}’ 팀의 팀원이 아니어서 보드를 닫았어요.',
     unsentOnHome: '저장되지 않은 변경 내용은 홈 화면에 있어요.',
+    anyUnsentOnHome: '저장되지 않은 변경 내용이 있으면 홈 화면에 있어요.',
     closeFailed: '보드를 닫기 전에 저장하지 못했어요. 잠시 뒤 다시 닫아 주세요.',
     saveConflict: {
       removeLocalCopyDone: '이 컴퓨터에서 삭제했어요.',
