@@ -120,15 +120,17 @@ export async function revokeEditor(cloud: Cloud, { id: userId }: CloudUser, comm
         [accessId],
       );
       if (!access) throw refusal('team_external_access_not_found');
-      if (access.user_id !== userId) await requireManager(database, access.board_id, userId);
-      // Otherwise, an unanswered invitation to the team would bring the editor back.
-      await database.sql(
-        `update organization_invites i set status = 'revoked', updated_at = now()
-         from board_external_editors e join auth.users u on u.id = e.user_id
-           join boards b on b.id = e.board_id join projects_v2 w on w.id = b.real_project_id
-         where e.id = $1 and i.organization_id = w.org_id and i.email = u.email and i.status = 'pending'`,
-        [accessId],
-      );
+      if (access.user_id !== userId) {
+        await requireManager(database, access.board_id, userId);
+        // Otherwise, an unanswered invitation to the team would bring the editor back.
+        await database.sql(
+          `update organization_invites i set status = 'revoked', updated_at = now()
+           from board_external_editors e join auth.users u on u.id = e.user_id
+             join boards b on b.id = e.board_id join projects_v2 w on w.id = b.real_project_id
+           where e.id = $1 and i.organization_id = w.org_id and i.email = u.email and i.status = 'pending'`,
+          [accessId],
+        );
+      }
       await database.sql('delete from board_external_editors where id = $1', [accessId]);
       await endInvite(database, accessId, 'revoked');
       return { accessId, boardId: access.board_id };
