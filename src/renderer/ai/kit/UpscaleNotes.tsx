@@ -11,14 +11,13 @@ interface UpscaleNotesProps {
 /** Explains why some sizes of the upscaler are not offered for a picture. */
 export function UpscaleNotes({ size, hidden, className }: UpscaleNotesProps) {
   const { t } = useTranslation('tools');
-  const reasons = new Set(hidden.map(({ id }) => getUpscaleBlockReason(size.width, size.height, id)));
-  return [...reasons].map(
-    (reason) =>
-      reason &&
-      reason !== 'unsupported_option' && (
-        <p key={reason} className={className}>
-          {t(`ai.upscaleHidden.${reason}`)}
-        </p>
-      ),
-  );
+  const texts = hidden.map(({ id, label }) => {
+    const reason = getUpscaleBlockReason(size.width, size.height, id);
+    return reason && reason !== 'unsupported_option' ? t(`ai.upscaleHidden.${reason}`, { label }) : '';
+  });
+  return [...new Set(texts)].map((text) => (
+    <p key={text} className={className}>
+      {text}
+    </p>
+  ));
 }

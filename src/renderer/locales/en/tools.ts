@@ -133,9 +133,9 @@ const tools: English<typeof korean> = {
     measuring: 'Reading image size',
     sourceMissing: 'Couldn’t load the image.',
     upscaleHidden: {
-      source_too_large: 'Quality can only be enhanced for images of up to 50 megapixels. Choose a smaller image.',
-      source_already_large: 'Sizes that this image already reaches are hidden.',
-      scale_too_small: 'Sizes that are hardly larger than this image are hidden.',
+      source_too_large: '{{label}} is only available for images of up to 50 megapixels.',
+      source_already_large: '{{label}} is not larger than this image.',
+      scale_too_small: 'A size that is hardly larger than this image is hidden.',
     },
     upscaleOptions: { enhance: 'Sharpen, same size', '2k': 'Up to 2K', '4k': 'Up to 4K' },
     eraseHint: 'Brush over what you want to remove',

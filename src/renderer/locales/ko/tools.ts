@@ -125,9 +125,9 @@ const tools = {
     measuring: '이미지 크기 확인 중',
     sourceMissing: '이미지를 불러오지 못했어요.',
     upscaleHidden: {
-      source_too_large: '화질 개선은 5,000만 화소 이하의 이미지에만 쓸 수 있어요. 더 작은 이미지를 선택해 주세요.',
-      source_already_large: '이 이미지가 이미 충족하는 크기는 표시하지 않아요.',
-      scale_too_small: '이 이미지보다 조금만 커지는 크기는 표시하지 않아요.',
+      source_too_large: '{{label}}은 5,000만 화소 이하 이미지만 사용할 수 있습니다.',
+      source_already_large: '{{label}}는 현재 이미지보다 작거나 같습니다.',
+      scale_too_small: '품질 대비 확대 폭이 작아 이 옵션은 숨겼습니다.',
     },
     upscaleOptions: { enhance: '선명하게 (크기 유지)', '2k': '2K까지 확대', '4k': '4K까지 확대' },
     eraseHint: '지울 부분을 칠해 주세요',
