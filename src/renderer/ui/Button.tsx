@@ -111,15 +111,13 @@ export interface TipProps {
   side?: 'top' | 'right' | 'bottom' | 'left';
   /** Hides the tooltip, for example while a menu is open in the same place. */
   quiet?: boolean;
-  /** Also shows the tooltip after a tap, for buttons that do nothing else. */
-  onTap?: boolean;
   /** Refers to the child. A popover needs it to open beside a button with a tooltip. */
   ref?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
 
 /** A tooltip on hover and focus. Never put information only here. */
-export function Tip({ label, shortcut, side = 'bottom', quiet = false, onTap = false, ref, children }: TipProps) {
+export function Tip({ label, shortcut, side = 'bottom', quiet = false, ref, children }: TipProps) {
   const text = shortcut ? (
     <span className={styles.tip}>
       {label} <Shortcut keys={shortcut} plain />
@@ -133,7 +131,7 @@ export function Tip({ label, shortcut, side = 'bottom', quiet = false, onTap = f
       label={text}
       position={side}
       disabled={quiet}
-      events={{ hover: true, focus: true, touch: onTap }}
+      events={{ hover: true, focus: true, touch: false }}
     >
       {children}
     </Tooltip>
