@@ -137,7 +137,12 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
             />
             <ExportButton project={project} />
             <PublishButton project={project} />
-            <Button icon={Play} variant="primary" disabled={!value.scene} onClick={() => setPreviewing(true)}>
+            <Button
+              icon={Play}
+              variant="primary"
+              disabled={Object.keys(project.scenes).length === 0}
+              onClick={() => setPreviewing(true)}
+            >
               {t('preview.open')}
             </Button>
           </VrTopBar>
