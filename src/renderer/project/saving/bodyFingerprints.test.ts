@@ -74,6 +74,17 @@ it.each([
   expect(list?.style).toEqual({ width: 120, height });
 });
 
+/** Returns whether two computers have moved frames into each other. One of them then stays where it was. */
+function haveLoop(...versions: readonly BoardContent[]): boolean {
+  const parentsOf = (id: string) =>
+    versions.flatMap(({ nodes }) => nodes.find((node) => node.id === id)?.parentId ?? []);
+  const isInside = (id: string, frameId: string, seen = new Set<string>()): boolean =>
+    parentsOf(id).some(
+      (parent) => parent === frameId || (!seen.has(parent) && isInside(parent, frameId, seen.add(parent))),
+    );
+  return versions.some(({ nodes }) => nodes.some(({ id }) => isInside(id, id)));
+}
+
 it('merges two versions of a board only if every item keeps the edits of the side that changed it', async () => {
   let merges = 0;
   await fc.assert(
@@ -81,7 +92,7 @@ it('merges two versions of a board only if every item keeps the edits of the sid
       const [mine, theirs] = [edited(fullBoard, myEdits), edited(fullBoard, theirEdits)];
       const ancestors = [fingerprintOf(BOARD_ID, fullBoard)];
       const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base: fullBoard });
-      if (result.kind !== 'joined') return;
+      if (result.kind !== 'joined' || haveLoop(mine, theirs)) return;
       merges += 1;
       const records = recordsOf(result.content);
       const ids = new Set(records.map(({ id }) => id));
