@@ -6,6 +6,7 @@ import { ActiveSelection, Canvas, type FabricObject, IText, type XY } from 'fabr
 import type { DrawingBackground } from '../../../../shared/drawing/drawingDocumentRepository.ts';
 import type { DrawingPageMeasure } from '../../../../shared/drawing/pageView.ts';
 import { type LooseRecord, parsedJson, recordOf } from '../../../../shared/records/looseValues.ts';
+import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { keepOnPage } from '../objects/geometry.ts';
 import {
   createLegend,
@@ -368,6 +369,14 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
   }
 
   /**
+   * Selects objects whose images may have taken a while to load. If the user is typing by then, the text would close, and the
+   * next letters would choose tools.
+   */
+  function selectAdded(objects: readonly FabricObject[]): void {
+    if (!isEditingText(document.activeElement)) select(objects);
+  }
+
+  /**
    * Removes locked objects from a multiple selection, because they would move along. Hides the resize handles if the
    * selection contains an object of fixed size, such as a measure. On a read-only page, nothing can be moved.
    */
@@ -449,6 +458,7 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     addArea,
     replace,
     select,
+    selectAdded,
     withoutMultipleSelection,
     setMeasure,
     redrawMeasure,

@@ -32,6 +32,17 @@ test('adds the other photos if one of them is damaged', async () => {
   expect(surface.storedObjects()).toHaveLength(1);
 });
 
+test('leaves the text open in which the user types when an image arrives', async () => {
+  const importPicture = async () => ({ id: 'oak', width: 10, height: 10 });
+  const { surface, insertPictures } = await openPage([{ type: 'i-text', text: 'Oak' }], { importPicture });
+  const [text] = surface.ownObjects() as [IText];
+  const added = insertPictures([new File([], 'oak.png')]);
+  surface.canvas.setActiveObject(text);
+  text.enterEditing();
+  await added;
+  expect([surface.ownObjects().length, text.isEditing]).toEqual([2, true]);
+});
+
 test('stores no thumbnail of a page whose images are still being downloaded', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const photo = { type: DRAWING_IMAGE_TYPE, id: 'photo', sornDrawingMediaId: 'photo', width: 10, height: 10 };

@@ -185,7 +185,7 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   function insert(objects: readonly FabricObject[]): void {
     for (const object of objects) keepOnPage(object, pageSize());
     surface.add(...objects);
-    surface.select(objects);
+    surface.selectAdded(objects);
     surface.commit();
   }
 

@@ -81,7 +81,7 @@ export function createObjectCommands(surface: SlideCanvas, ports: CommandPorts) 
     // The number is drawn on the mark, so the copy still shows that of the original.
     for (const object of created) if (object.sornReview) redrawReview(surface, object, object.sornReview);
     const placed = surface.ownObjects().filter(({ id }) => ids.has(id));
-    select(placed);
+    surface.selectAdded(placed);
     commit();
     return placed;
   }
