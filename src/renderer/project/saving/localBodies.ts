@@ -92,7 +92,8 @@ function createLocalBodies(): LocalBodies {
         write((copies, contents) => {
           copies.get(keyOf(copy)).onsuccess = ({ target }) => {
             const stored = (target as IDBRequest<StoredCopy | undefined>).result;
-            const swaps = Boolean(stored && keptBase && isBaseStored);
+            // With two quick edits, the second save finds the content of the first one, which the server doesn't have.
+            const swaps = Boolean(stored && !stored.unsaved && keptBase && isBaseStored);
             const next = { ...copy, isSwapped: Boolean(stored?.isSwapped) !== swaps };
             const places = placesOf(next);
             copies.put(next);
