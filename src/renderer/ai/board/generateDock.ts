@@ -1,4 +1,4 @@
-/** The state of the dock, which is shared by all boards. The prompt also survives a restart. */
+/** The state of the dock, which is shared by all boards. */
 
 import { useEffect } from 'react';
 import { useStore } from 'zustand';

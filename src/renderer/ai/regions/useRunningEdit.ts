@@ -7,8 +7,8 @@ import { aiJobs } from '../run/jobs.ts';
 const shownRuns = new Set<string>();
 
 /**
- * Shows an edit that is still running after a restart or a new sign-in. Otherwise, the page would offer its areas again,
- * and the user would pay for the same edit twice.
+ * Shows an edit that is still running when the user returns to its picture. Otherwise, the page would offer its areas
+ * again, and the user would pay for the same edit twice.
  */
 export function useRunningEdit(
   { source, boardId, shown, change }: Pick<ToolSession, 'source' | 'boardId' | 'shown' | 'change'>,
