@@ -15,7 +15,7 @@ function Page() {
   return state.shown?.kind ?? 'settings';
 }
 
-test('shows a running edit after a restart, until the user returns to the settings', async () => {
+test('shows a running edit when its picture is opened again, until the user returns to the settings', async () => {
   const screen = document.createElement('div');
   await act(async () => createRoot(screen).render(<Page />));
   expect(screen.textContent).toBe('settings');
