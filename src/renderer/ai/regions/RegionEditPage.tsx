@@ -134,14 +134,17 @@ export default function RegionEditPage({ params }: PageProps) {
               </Button>
             </div>
           )}
-          <AreaFields
-            areasKey={key}
-            areas={areas}
-            boardId={session.boardId}
-            analysis={analysis}
-            sketchPrompt={settings.sketchPrompt}
-            onSketchPrompt={(sketchPrompt) => change({ sketchPrompt })}
-          />
+          {/* Areas belong to a picture. Without one, they would be lost as soon as the user chooses it. */}
+          {source && (
+            <AreaFields
+              areasKey={key}
+              areas={areas}
+              boardId={session.boardId}
+              analysis={analysis}
+              sketchPrompt={settings.sketchPrompt}
+              onSketchPrompt={(sketchPrompt) => change({ sketchPrompt })}
+            />
+          )}
           <SettingSection title={t('whole')}>
             <TextArea
               aria-label={t('whole')}
