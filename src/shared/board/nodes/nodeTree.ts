@@ -17,13 +17,13 @@ export function boardPositionOf(node: BoardNode, nodesById: NodesById): Point {
 
 /** Returns the parents of the node, starting with the nearest one. Stops if the parents form a cycle. */
 export function parentsOf(node: BoardNode, nodesById: NodesById): BoardNode[] {
-  const parents: BoardNode[] = [];
-  let parent = node.parentId ? nodesById.get(node.parentId) : undefined;
-  while (parent && parent !== node && !parents.includes(parent)) {
-    parents.push(parent);
-    parent = parent.parentId ? nodesById.get(parent.parentId) : undefined;
+  const parents = new Set<BoardNode>();
+  let parent = parentOf(node, nodesById);
+  while (parent && parent !== node && !parents.has(parent)) {
+    parents.add(parent);
+    parent = parentOf(parent, nodesById);
   }
-  return parents;
+  return [...parents];
 }
 
 /** Moves nodes into a frame, or onto the board if `parentId` is null, without changing their position on screen. */
@@ -53,19 +53,34 @@ export function reparentPatches(
 export function repairParents(nodes: readonly BoardNode[]): readonly BoardNode[] {
   if (!nodes.some(({ parentId }) => parentId)) return nodes;
   const nodesById = new Map(nodes.map((node) => [node.id, node]));
-  let healed: BoardNode[] | null = null;
-  for (const [index, node] of nodes.entries()) {
-    if (!node.parentId || (nodesById.has(node.parentId) && !isInsideItself(node, nodesById))) continue;
+  const lost = nodes.filter(({ parentId }) => parentId && !nodesById.has(parentId));
+  const freed = new Set([...lost, ...firstOfCycles(nodes, nodesById)]);
+  if (freed.size === 0) return nodes;
+  return nodes.map((node) => {
+    if (!freed.has(node)) return node;
     const { parentId: _, ...fields } = node;
-    const freed = cloneBoardValue(fields) as BoardNode;
-    nodesById.set(node.id, freed);
-    healed ??= [...nodes];
-    healed[index] = freed;
-  }
-  return healed ?? nodes;
+    return cloneBoardValue(fields) as BoardNode;
+  });
+}
+
+/** Visits every node only once. Frames of somebody else can be nested thousands of levels deep. */
+function firstOfCycles(nodes: readonly BoardNode[], nodesById: NodesById): BoardNode[] {
+  const places = new Map(nodes.map((node, place) => [node, place]));
+  const visits = new Map<BoardNode, BoardNode>();
+  return nodes.flatMap((start) => {
+    let node: BoardNode | undefined = start;
+    for (; node && !visits.has(node); node = parentOf(node, nodesById)) visits.set(node, start);
+    if (!node || visits.get(node) !== start) return [];
+    const cycle = [node, ...parentsOf(node, nodesById)];
+    return cycle.reduce((first, other) => (Number(places.get(other)) < Number(places.get(first)) ? other : first));
+  });
 }
 
 export function isInsideItself(node: BoardNode, nodesById: NodesById): boolean {
   const outermost = parentsOf(node, nodesById).at(-1) ?? node;
   return outermost.parentId === node.id;
+}
+
+function parentOf({ parentId }: BoardNode, nodesById: NodesById): BoardNode | undefined {
+  return parentId ? nodesById.get(parentId) : undefined;
 }
