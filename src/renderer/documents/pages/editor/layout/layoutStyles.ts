@@ -38,11 +38,15 @@ function rulesOf(block: PageBlock, isEditor: boolean): string[] {
   const own = `.bn-block-outer[data-id="${CSS.escape(block.id ?? '')}"]`;
   const content = `${own} > .bn-block > :is(.bn-block-content, .bn-toggle-frame)`;
   const rule = (selector: string, style: string) => (style ? [`${selector} { ${style} }`] : []);
+  // Equal cells below each other share a rule. With a rule for each cell, long tables would take minutes to print.
   const cells = (grid: CellGrid, styleOf: (entry: string | null) => string) =>
     grid.flatMap((entries, row) =>
-      entries.flatMap((entry, cell) =>
-        rule(`${content} tr:nth-child(${row + 1}) > :nth-child(${cell + 1})`, styleOf(entry)),
-      ),
+      entries.flatMap((entry, cell) => {
+        if (row > 0 && grid[row - 1]?.[cell] === entry) return [];
+        const end = grid.findIndex((others, index) => index > row && others[cell] !== entry);
+        const rows = `tr:nth-child(n + ${row + 1}):nth-child(-n + ${end < 0 ? grid.length : end})`;
+        return rule(`${content} ${rows} > :nth-child(${cell + 1})`, styleOf(entry));
+      }),
     );
   const zoom = pageTableZoomOf(props[PAGE_TABLE_ZOOM_PROP]);
   return [
