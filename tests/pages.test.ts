@@ -424,6 +424,16 @@ test('never deletes or changes what the user has not selected', async () => {
       'oak|ash!',
     ],
     [
+      'the amount beside a name that is continued',
+      [table([cell('hall'), cell('oak'), cell('12')])],
+      async () => {
+        await clickAt('hall');
+        await keys('Tab', 'ArrowRight');
+        await write('3');
+      },
+      'hall|oak3|12',
+    ],
+    [
       'the text around a pasted cell',
       [line(text('total:')), table([cell('price:'), cell('b')])],
       async () => {

@@ -1,6 +1,6 @@
 /** One key or paste never deletes what the user has not selected. */
 import { createExtension } from '@blocknote/core';
-import { type EditorState, NodeSelection, Plugin, Selection } from 'prosemirror-state';
+import { type EditorState, NodeSelection, Plugin, Selection, TextSelection } from 'prosemirror-state';
 import { CellSelection, cellAround, isInTable, nextCell, selectionCell } from 'prosemirror-tables';
 import { ReplaceStep } from 'prosemirror-transform';
 import type { PageEditorCore } from '../pageSchema.tsx';
@@ -19,6 +19,8 @@ export const safeTyping = createExtension(({ editor: anyEditor }) => {
       Backspace: select((state) => blockBeside(state, -1)),
       Delete: () => removeEmptyLine(editor) || select((state) => blockBeside(state, 1))(),
       Enter: () => leaveSelectedBlock(editor) || select(endOfCellBelow)(),
+      ArrowLeft: select((state) => edgeOfSelectedText(state, 'from')),
+      ArrowRight: select((state) => edgeOfSelectedText(state, 'to')),
       // The editor would undo the last edit if there is nothing to redo.
       'Shift-Mod-z': () => editor.redo() || true,
     },
@@ -92,6 +94,13 @@ function removeEmptyLine(editor: PageEditorCore): boolean {
 function endOfCellBelow(state: EditorState): Selection | null {
   const below = isInTable(state) && nextCell(selectionCell(state), 'vert', 1);
   return below ? endOfCell(below) : null;
+}
+
+/** Tab selects the text of a cell. With an arrow key, the editor would continue in the cell beside it. */
+function edgeOfSelectedText(state: EditorState, edge: 'from' | 'to'): Selection | null {
+  const { selection, doc } = state;
+  const isText = selection instanceof TextSelection && !selection.empty && isInTable(state);
+  return isText ? TextSelection.create(doc, selection[edge]) : null;
 }
 
 const endOfCell = ({ doc, pos, nodeAfter }: CellSelection['$headCell']): Selection =>
