@@ -1,4 +1,5 @@
 /** An estimate on a page: fast typing in its lines, with the amounts and the total. */
+import { ESTIMATE_KRW_MAX } from '../../../src/shared/pages/estimateAmounts.ts';
 import type { PageBlock } from '../../../src/shared/pages/pageBlocks.ts';
 import { normalizeEstimateData, PAGE_ESTIMATE_TYPE } from '../../../src/shared/pages/pageEstimateContract.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
@@ -139,7 +140,10 @@ function press(state: State, key: (typeof KEYS)[number]): State | null {
 
 /** The texts of the fields, with the amounts and the total. */
 function describe(items: Items): { lines: string[][]; total: string } {
-  const amounts = items.map(({ q, p }) => (p && (q === '' || Number(q) > 0) ? Number(q || 1) * Number(p) : null));
+  const amounts = items.map(({ q, p }) => {
+    const amount = Number(q || 1) * Number(p);
+    return p && (q === '' || Number(q) > 0) && amount <= ESTIMATE_KRW_MAX ? amount : null;
+  });
   const lines = items.map(({ d, q, u, p }, row) => [
     d,
     q,
@@ -149,7 +153,8 @@ function describe(items: Items): { lines: string[][]; total: string } {
   ]);
   const known = amounts.filter((amount) => amount !== null);
   const sum = known.reduce((before, amount) => before + amount, 0);
-  return { lines, total: known.length > 0 ? `₩${grouped(sum + Math.floor((sum + 5) / 10))}` : '–' };
+  const total = sum + Math.floor((sum + 5) / 10);
+  return { lines, total: known.length > 0 && total <= ESTIMATE_KRW_MAX ? `₩${grouped(total)}` : '–' };
 }
 
 export async function typeInEstimates(desk: TypingDesk, options: TypingOptions): Promise<string[]> {
