@@ -37,7 +37,7 @@ const REWRITE = { compressionLevel: 1, modified: new Date(1980, 0, 1) };
 /** Enough to recognize the type of a file. */
 const START_BYTES = 1024;
 const SMALL_BYTES = 256 * 1024;
-const MAX_XML_BYTES = 256 * 1024 * 1024;
+const MAX_READ_BYTES = 256 * 1024 * 1024;
 /** Charts contain workbooks, and these may contain further files. */
 const MAX_DEPTH = 3;
 
@@ -111,12 +111,13 @@ async function cleanEntry(archive: Archive, entry: ReturnType<Archive['entries']
   const small = entry.size <= SMALL_BYTES ? await entry.bytes() : null;
   const start = latin1((small ?? (await entry.start())).subarray(0, START_BYTES));
   const readAll = async () => small ?? entry.bytes();
-  if (start.startsWith(ZIP)) return rewriteArchive(await files.loadZipArchive(await readAll()), depth + 1);
+  const isArchive = start.startsWith(ZIP);
   const isPacked = start.startsWith(GZIP);
-  if (!isPacked && !isXml(start)) return null;
-  if (entry.size > MAX_XML_BYTES) throw new Error(`${entry.name} is too large`);
+  if (!isArchive && !isPacked && !isXml(start)) return null;
+  if (entry.size > MAX_READ_BYTES) throw new Error(`${entry.name} is too large`);
+  if (isArchive) return rewriteArchive(await files.loadZipArchive(await readAll()), depth + 1);
   const bytes = await readAll();
-  const content = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: MAX_XML_BYTES }) : bytes;
+  const content = isPacked ? await promisify(gunzip)(bytes, { maxOutputLength: MAX_READ_BYTES }) : bytes;
   if (isPacked && !isXml(latin1(content.subarray(0, START_BYTES)))) return null;
   const { text, encode } = decodeXml(content);
   const { links, isVisible } = RELATIONSHIPS.test(entry.name)

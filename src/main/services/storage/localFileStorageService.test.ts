@@ -107,6 +107,16 @@ describe('ZIP archives', () => {
     await expect(entry?.bytes()).rejects.toThrow(/too many bytes/);
   });
 
+  it('can be written again with large entries, unless one is damaged', async () => {
+    const archive = files.createZipArchive();
+    archive.set('photo', Buffer.alloc(17 * 1024 * 1024, 'x'));
+    const bytes = await files.generateZipBuffer(archive);
+    expect(await files.generateZipBuffer(await files.loadZipArchive(bytes))).toHaveLength(bytes.length);
+    const directory = bytes.indexOf(Buffer.from('PK\x01\x02', 'latin1'));
+    bytes.writeUInt32LE(1, directory + 16);
+    await expect(files.generateZipBuffer(await files.loadZipArchive(bytes))).rejects.toThrow(/damaged/);
+  });
+
   it('are streamed into a new file up to a size limit', async () => {
     const stream = () => Readable.from([Buffer.alloc(8), Buffer.alloc(8)]);
     expect(await files.writeZipArchiveStream(at('new', 'a.zip'), stream())).toEqual({

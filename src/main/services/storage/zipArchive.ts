@@ -1,4 +1,5 @@
 /** ZIP archives in memory. */
+import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
 import yauzl from 'yauzl';
@@ -10,6 +11,7 @@ export interface ZipEntry {
   /** The uncompressed size from the header. Reading fails if the content has another length. */
   readonly size: number;
   bytes(): Promise<Uint8Array>;
+  stream(): Readable;
   text(): Promise<string>;
   /** Reads only the first bytes, to recognize the type of a large file. */
   start(): Promise<Uint8Array>;
@@ -30,6 +32,9 @@ export interface ZipOptions {
   /** The time of every entry. With a fixed time, equal archives are identical in every byte. */
   modified?: Date;
 }
+
+/** A small file of somebody else can contain entries of many gigabytes, so only smaller ones are kept in memory. */
+const MOST_BYTES_IN_MEMORY = 16 * 1024 * 1024;
 
 export function createZipArchive(entries: Iterable<ZipEntry> = []): ZipArchive {
   const byName = new Map([...entries].map((entry) => [entry.name, entry]));
@@ -63,7 +68,11 @@ export async function withZipArchive<Result>(
 export async function generateZip(archive: ZipArchive, options: ZipOptions = {}): Promise<Buffer> {
   const { compressionLevel = 9, modified: mtime = new Date() } = options;
   const file = new yazl.ZipFile();
-  const output = buffer(file.outputStream);
+  const output = file.outputStream.pipe(new PassThrough());
+  const fail = (error: Error) => output.destroy(error);
+  file.on('error', fail);
+  const written = buffer(output);
+  written.catch(() => {}); // It may fail before it is returned.
   for (const entry of archive.entries()) {
     if (entry.folder) {
       file.addEmptyDirectory(entry.name, { mtime });
@@ -71,10 +80,12 @@ export async function generateZip(archive: ZipArchive, options: ZipOptions = {})
     }
     // OpenDocument and Hangul files are recognized by this entry, which must be uncompressed and without extra fields.
     const format = entry.name === 'mimetype' ? { compressionLevel: 0, forceDosTimestamp: true } : { compressionLevel };
-    file.addBuffer(Buffer.from(await entry.bytes()), entry.name, { mtime, ...format });
+    if (entry.size > MOST_BYTES_IN_MEMORY) {
+      file.addReadStreamLazy(entry.name, { mtime, ...format }, (add) => add(null, entry.stream().on('error', fail)));
+    } else file.addBuffer(Buffer.from(await entry.bytes()), entry.name, { mtime, ...format });
   }
   file.end();
-  return output;
+  return written;
 }
 
 async function archiveOf(file: yauzl.ZipFile): Promise<ZipArchive> {
@@ -93,22 +104,28 @@ function heldEntry(name: string, content: string | Uint8Array): ZipEntry {
     folder: false,
     size: bytes.byteLength,
     bytes: async () => bytes,
+    stream: () => Readable.from([bytes]),
     text: async () => Buffer.from(bytes).toString('utf8'),
     start: async () => bytes,
   };
 }
 
 function packedEntry(file: yauzl.ZipFile, entry: yauzl.Entry): ZipEntry {
-  const bytes = async (): Promise<Buffer> => {
-    const content = await buffer(await file.openReadStreamPromise(entry));
-    if (crc32(content) !== entry.crc32) throw new Error(`zip entry is damaged: ${entry.fileName}`);
-    return content;
-  };
+  async function* content(): AsyncGenerator<Buffer> {
+    let checksum = 0;
+    for await (const chunk of await file.openReadStreamPromise(entry)) {
+      checksum = crc32(chunk, checksum);
+      yield chunk;
+    }
+    if (checksum !== entry.crc32) throw new Error(`zip entry is damaged: ${entry.fileName}`);
+  }
+  const bytes = () => buffer(content());
   return {
     name: entry.fileName,
     folder: entry.fileName.endsWith('/'),
     size: entry.uncompressedSize,
     bytes,
+    stream: () => Readable.from(content()),
     text: async () => (await bytes()).toString('utf8'),
     async start() {
       for await (const chunk of await file.openReadStreamPromise(entry)) return chunk;
