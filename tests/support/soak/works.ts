@@ -138,9 +138,10 @@ export function uploadWork(boardId: string, folder: string): Work {
       // The board was shown as saved before, too. So first wait until the new image is selected: then its name is read
       // out, unlike those of a colleague's images.
       const selected = page.getByText(mark).first();
-      // With a full disk, the user has to drop the image again.
+      // With a full disk, the user has to drop the image again. The notice stays until it is closed.
       const failure = page.getByRole('alert').filter({ hasText: '다시 추가해 주세요' }).first();
       while ((await selected.count()) === 0) {
+        if (await failure.count()) await failure.getByRole('button').click();
         await failure.waitFor({ state: 'detached' });
         await dropFile(page, file);
         await selected.or(failure).first().waitFor({ state: 'attached' });
