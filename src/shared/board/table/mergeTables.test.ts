@@ -63,6 +63,12 @@ it.each<[string, TableModel, TableModel, string[]]>([
     ['sofa|2', 'lamp|1', 'rug|', '타일|'],
   ],
   [
+    'a price with its first digits in an empty cell',
+    after(base, 2, 1, write('41000')),
+    after(base, 2, 1, write('41')),
+    ['sofa|2', 'lamp|1', 'rug|41000'],
+  ],
+  [
     'words that begin alike in one empty cell',
     after(base, 2, 1, write('방')),
     after(base, 2, 1, write('바닥')),

@@ -295,9 +295,13 @@ function mergedCell(base: MaybeCell, mine: MaybeCell, theirs: MaybeCell): TableC
   return { ...other, ...Object.fromEntries(changed), text: mergedText(before.text, own.text, other.text) };
 }
 
-/** Words are synced while they are typed, so the other person's version can contain the first letter of an own word. */
+/**
+ * Words are synced while they are typed, so the other person's version can contain the beginning of an own word. Without this,
+ * a price could become "41000 41".
+ */
 function mergedText(before: string, own: string, other: string): string {
-  if (before || !isSameEntry(own, other)) return mergeTexts(before, own, other);
+  const isPart = own.startsWith(other) || other.startsWith(own) || isSameEntry(own, other);
+  if (before || !isPart) return mergeTexts(before, own, other);
   return isContinued(own, other) ? other : own;
 }
 
