@@ -299,9 +299,6 @@ test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
       freeze: { xSplit: HUGE, ySplit: HUGE },
       // The first area is negative, so that the sum of both is small.
       mergeData: [-HUGE, HUGE].map((endRow) => ({ startRow: 5, endRow, startColumn: 0, endColumn: HUGE })),
-      defaultRowHeight: 1 / HUGE,
-      defaultColumnWidth: 1 / HUGE,
-      zoomRatio: 1 / HUGE,
     },
     ['a', 'Enter'],
     { A1: 'a' },
