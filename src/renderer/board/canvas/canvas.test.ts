@@ -229,6 +229,19 @@ test.each([
   expect(canvas.state.getState().cells?.selection).toMatchObject(expected);
 });
 
+test('selects the last cell of a table again when undo removes the row that Tab has added', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0);
+  const { canvas } = open();
+  const cells = ['sofa', '1', 'lamp', '2'].map((text) => ({ text }));
+  const table = createTableNode({ table: normalizeTable({ rows: 2, columns: 2, cells }) });
+  canvas.edit([{ type: 'nodes.add', nodes: [table] }]);
+  canvas.select({ nodes: [table.id] });
+  canvas.selectCells(table.id, { row: 1, column: 1 });
+  changeTable(canvas, table.id, { action: 'next' });
+  canvas.board.undo();
+  expect(canvas.state.getState().cells?.selection).toMatchObject({ row: 1, column: 1 });
+});
+
 test('undoes the typing in a table cell without the earlier typing in the same cell', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
   const { canvas, backEnd } = open();

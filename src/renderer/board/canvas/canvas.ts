@@ -18,7 +18,11 @@ import type {
 } from '../../../shared/board/model.ts';
 import { followTableRect } from '../../../shared/board/table/mergeTables.ts';
 import { awaitedCell, hasText, isRowAwaited } from '../../../shared/board/table/tableCommands.ts';
-import { normalizeTableSelection, type TableSelection } from '../../../shared/board/table/tableModel.ts';
+import {
+  normalizeTableSelection,
+  type TableModel,
+  type TableSelection,
+} from '../../../shared/board/table/tableModel.ts';
 import type { BoardAssets } from '../assets/boardAssets.ts';
 import { type AssetImportContext, snapshotAssetImportScope } from '../clipboard/assetImportScope.ts';
 import type { ArrivingPicture } from '../clipboard/PastePreview.tsx';
@@ -158,6 +162,8 @@ export function createCanvas({
     return createScene(mergeRemoteDrags(nodes, participants), before);
   }
 
+  /** The cells that were selected before the user added rows or columns, by the earlier size of the table. */
+  const cellsBefore = new Map<string, TableSelection>();
   const release = board.store.subscribe(({ content, editable }, before) => {
     // Also leave the table cell: its text would be refused, but stay visible in the field as if it were saved.
     if (!editable && before.editable) {
@@ -179,7 +185,8 @@ export function createCanvas({
       },
       editing: editing && isWritable(editing) ? editing : null,
       awaitingText: awaitingText && isWritable(awaitingText) ? awaitingText : null,
-      cells: cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange() }),
+      cells:
+        cells && updatedCellSelection(next, cells, { before: scene, isOwnChange: board.isOwnChange(), cellsBefore }),
     });
   });
 
@@ -354,7 +361,11 @@ export function createCanvas({
 function updatedCellSelection(
   { byId }: Scene,
   cells: NonNullable<CanvasState['cells']>,
-  { before, isOwnChange }: { before: Scene; isOwnChange: boolean },
+  {
+    before,
+    isOwnChange,
+    cellsBefore,
+  }: { before: Scene; isOwnChange: boolean; cellsBefore: Map<string, TableSelection> },
 ): CanvasState['cells'] {
   const [node, last] = [byId.get(cells.nodeId)?.node, before.byId.get(cells.nodeId)?.node];
   const table = node && node.data.locked !== true && tableOfNode(node);
@@ -365,7 +376,12 @@ function updatedCellSelection(
   // Typing can change all texts of a row, and it would look like another one. Others can add one row and remove another.
   const isTyping = isOwnChange && lastTable?.rows === table.rows && lastTable.columns === table.columns;
   const followed = lastTable && (isTyping ? selected : followTableRect(selected, lastTable, table));
-  let selection = normalizeTableSelection(followed ?? { ...selected, mode: 'cell' }, table);
+  const sizeOf = ({ rows, columns }: TableModel) => [cells.nodeId, rows, columns].join();
+  const isLarger = lastTable && (table.rows > lastTable.rows || table.columns > lastTable.columns);
+  if (isOwnChange && isLarger) cellsBefore.set(sizeOf(lastTable), selected);
+  // If undo removes the new row, select the cell from before.
+  const earlier = (isOwnChange && cellsBefore.get(sizeOf(table))) || selected;
+  let selection = normalizeTableSelection(followed ?? { ...earlier, mode: 'cell' }, table);
   if (!isOwnChange) {
     // Others may have deleted the cell, or merged it with others.
     const isMissing = selection.row !== followed?.row || selection.column !== followed.column;
