@@ -28,7 +28,8 @@ export async function startComputer(cloud: SoakCloud, account: string) {
     TARVEXBRD_TEST_FULL_DISK: fullDisk,
   };
   const browserDisk = canMountDisk ? mountBrowserDisk(profile) : null;
-  process.once('exit', () => browserDisk?.unmount());
+  const unmount = () => browserDisk?.unmount();
+  process.once('exit', unmount);
   let program = await start();
 
   async function start(): Promise<Program> {
@@ -54,6 +55,12 @@ export async function startComputer(cloud: SoakCloud, account: string) {
     },
     kill: () => program.kill(),
     quit: () => program.quit(),
+    /** The computer can't be used after this. */
+    async discard(): Promise<void> {
+      await program.kill();
+      process.off('exit', unmount);
+      unmount();
+    },
     killBrowser: () => killBrowserOf(program),
     /** The program and its browser can write no files until the disk is emptied. */
     async fillDisk(): Promise<void> {

@@ -138,6 +138,7 @@ export async function runSoak({
       }
     }
     await fresh.quit();
+    await fresh.discard();
   }
 
   while (report.rounds < rounds && Date.now() < endAt) {
@@ -167,7 +168,7 @@ export async function runSoak({
     report.saved = entries.filter(({ isSaved }) => isSaved).length;
     log(JSON.stringify({ ...report, problems: report.problems.length }));
   }
-  for (const { computer } of desks) await computer.kill();
+  for (const { computer } of desks) await computer.discard();
   await cloud.stop();
   await rm(folder, { recursive: true });
   return report;
