@@ -179,7 +179,12 @@ test('keeps changes after a kill, and exports formulas that other programs calcu
 /** The sheets of all steps are in one project. */
 let opening: Promise<[Program, Page]> | null = null;
 
-async function openSheet(changes: Partial<SheetSnapshot>): Promise<Page> {
+interface SheetChanges extends Partial<SheetSnapshot> {
+  /** Colors the cells in A2:C4 for which this formula is true. */
+  colorRule?: string;
+}
+
+async function openSheet({ colorRule, ...changes }: SheetChanges): Promise<Page> {
   opening ??= openProgramFor(cloud, { account: 'steps', displayName: '미나' }).then(async ([program, page]) => {
     await createProjectWithSheet(page);
     await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
@@ -191,7 +196,12 @@ async function openSheet(changes: Partial<SheetSnapshot>): Promise<Page> {
   const sheetId = `sheet_${crypto.randomUUID()}`;
   const workbook = newWorkbook('시트1');
   const sheets = { sheet1: { ...workbook.sheets.sheet1, ...changes } };
-  await program.invoke('sheets:create', { sheetId, boardId, title: '', snapshot: { ...workbook, sheets } });
+  const rule = { type: 'highlightCell', subType: 'formula', value: colorRule, style: { bg: { rgb: '#ffcccc' } } };
+  const ranges = [{ startRow: 1, endRow: 3, startColumn: 0, endColumn: 2 }];
+  const rules = colorRule ? { sheet1: [{ cfId: 'color', ranges, stopIfTrue: false, rule }] } : {};
+  const resources = [{ name: 'SHEET_CONDITIONAL_FORMATTING_PLUGIN', data: JSON.stringify(rules) }];
+  const snapshot = { ...workbook, sheets, resources };
+  await program.invoke('sheets:create', { sheetId, boardId, title: '', snapshot });
   await program.invoke('sheets:release-edit', { sheetId });
   await page.evaluate((id) => {
     location.hash = location.hash.replace(/&sheet=.*/, `&sheet=${id}`);
@@ -205,7 +215,7 @@ const ITEMS = { 0: { 0: { v: 'Lamp' }, 1: { v: 20 } }, 1: { 0: { v: 'Desk' }, 1:
 const HUGE = 1e9;
 
 /** The editor as it comes would lose or change something in each of these steps. */
-test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
+test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
   [
     'Enter leads below the clicked cell, and otherwise to the start of the next row',
     {},
@@ -284,6 +294,21 @@ test.each<[string, Partial<SheetSnapshot>, string[], Record<string, unknown>]>([
     { cellData: { 0: { ...ITEMS[0], 2: { f: '=B1*2' } }, 1: { ...ITEMS[1], 2: { f: '=B2*2' } } } },
     ['@A1:C2', '>A1 정렬/오름차순'],
     { A1: 'Desk', B1: 5, C1: 10, A2: 'Lamp', B2: 20, C2: 40 },
+  ],
+  [
+    'colors that depend on amounts change no amount',
+    {
+      colorRule: '=$C2>5',
+      cellData: {
+        0: { 0: { v: 2 } },
+        1: { 1: { v: 1 }, 2: { f: '=B2*$A$1' } },
+        2: { 1: { v: 2 }, 2: { f: '=B3*$A$1' } },
+        3: { 1: { v: 3 }, 2: { f: '=B4*$A$1' } },
+        4: { 2: { f: '=SUM(C2:C4)' } },
+      },
+    },
+    ['3', 'Enter'],
+    { A1: 3, B2: 1, C2: 3, B3: 2, C3: 6, B4: 3, C4: 9, C5: 18 },
   ],
   [
     'an extreme formula does not freeze the window',
