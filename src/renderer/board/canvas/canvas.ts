@@ -381,17 +381,15 @@ function updatedCellSelection(
   if (isOwnChange && isLarger) cellsBefore.set(sizeOf(lastTable), selected);
   // If undo removes the new row, select the cell from before.
   const earlier = (isOwnChange && cellsBefore.get(sizeOf(table))) || selected;
-  let selection = normalizeTableSelection(followed ?? { ...earlier, mode: 'cell' }, table);
-  if (!isOwnChange) {
-    // Others may have deleted the cell, or merged it with others.
-    const isMissing = selection.row !== followed?.row || selection.column !== followed.column;
-    if (isMissing && selected.mode === 'editing') return null;
-    const isTaken = lastTable && !hasText(lastTable, selected) && hasText(table, selection);
-    // The next letter must not replace a text that others have just written, or the one that the user has just entered.
-    if (isMissing || isTaken || (lastTable && isRowAwaited(lastTable, selected))) {
-      selection = awaitedCell(table, selection);
-    }
-  }
+  let selection = normalizeTableSelection(followed ?? earlier, table);
+  // The cell was deleted, or merged with others.
+  const isMissing = selection.row !== followed?.row || selection.column !== followed.column;
+  if (isMissing && selected.mode === 'editing' && !isOwnChange) return null;
+  if (isMissing) selection.mode = 'cell';
+  // The next letter must not replace a text that others have just written, or the one that the user has just entered.
+  const isTaken = lastTable && !hasText(lastTable, selected) && hasText(table, selection);
+  const isEntered = followed && isRowAwaited(lastTable, selected);
+  if (isEntered || (!isOwnChange && (isMissing || isTaken))) selection = awaitedCell(table, selection);
   return isSameValue(selection, selected) ? cells : { nodeId: cells.nodeId, selection, isMoved: true };
 }
 
