@@ -15,8 +15,8 @@ const { useOpenBoard } = await import('./useOpenBoard.ts');
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 let opening: BoardOpening;
-function Board() {
-  opening = useOpenBoard('board');
+function Board({ id = 'board' }) {
+  opening = useOpenBoard(id);
   return null;
 }
 
@@ -43,4 +43,15 @@ test('names the images that keep the other board open, and opens as soon as they
   expect(opening.status).toBe('open');
   act(() => root.unmount());
   vi.useRealTimers();
+});
+
+test('shows no closed board while it opens again, also if the next board never opened', async () => {
+  open.mockResolvedValueOnce({ ok: true, session: {} }).mockReturnValue(new Promise(() => {}));
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Board />));
+  expect(opening.status).toBe('open');
+  await act(async () => root.render(<Board id="other" />));
+  await act(async () => root.render(<Board />));
+  expect(opening.status).toBe('opening');
+  act(() => root.unmount());
 });

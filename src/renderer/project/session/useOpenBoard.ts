@@ -64,6 +64,8 @@ export function useOpenBoard(boardId: ProjectId, canvasId: BoardId | null = null
       needsList = !next.ok && next.reason === 'gone' && !wasListed;
       followList();
     }
+    // The board of the last answer is closed now. If the user returned to it before it is open again, edits would be lost.
+    setAnswer((last) => (last?.key === key ? last : null));
     addEventListener('online', open);
     const unfollowList = projects.store.subscribe(followList);
     void open();
