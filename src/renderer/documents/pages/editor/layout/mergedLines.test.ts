@@ -27,13 +27,18 @@ const TABLE = {
   },
 } as unknown as PagePartialBlock;
 
-function selectCell(state: EditorState, { row, col }: { row: number; col: number }): EditorState {
+interface Place {
+  row: number;
+  col: number;
+}
+
+function selectCell(state: EditorState, { row, col }: Place): EditorState {
   const table = state.doc.resolve(3);
   const cells = state.doc.resolve(table.posAtIndex(row) + 1);
   return state.apply(state.tr.setSelection(CellSelection.create(state.doc, cells.posAtIndex(col))));
 }
 
-test('deletes only the row of the cursor with the menu of a merged cell', () => {
+test('deletes only the row or column of the cursor with the menu of a merged cell', () => {
   const editor = BlockNoteEditor.create({
     schema: pageSchema,
     initialContent: [TABLE, { type: 'paragraph' }],
@@ -44,14 +49,18 @@ test('deletes only the row of the cursor with the menu of a merged cell', () => 
   if (!handles) throw new Error('no table handles');
   // The editor finds the table under the pointer only with a layout.
   Object.assign(handles, { setCellSelection: selectCell });
-  handles.store.setState({ rowIndex: 1, colIndex: 0 } as never);
-  const lamp = selectCell(editor.prosemirrorState, { row: 2, col: 0 }).selection.from;
-  editor.transact((change) => change.setSelection(TextSelection.near(change.doc.resolve(lamp))));
-  handles.removeRowOrColumn(0, 'row');
+  const remove = (direction: 'row' | 'column', hovered: { rowIndex: number; colIndex: number }, cursor: Place) => {
+    handles.store.setState(hovered as never);
+    const { from } = selectCell(editor.prosemirrorState, cursor).selection;
+    editor.transact((change) => change.setSelection(TextSelection.near(change.doc.resolve(from))));
+    handles.removeRowOrColumn(0, direction);
+  };
+  remove('row', { rowIndex: 1, colIndex: 0 }, { row: 2, col: 0 });
+  remove('column', { rowIndex: 0, colIndex: 0 }, { row: 2, col: 1 });
   const table = editor.prosemirrorState.doc.firstChild?.firstChild?.firstChild;
   expect(table?.children.map((row) => row.children.map(({ textContent }) => textContent).join('|'))).toEqual([
     'Offer',
-    'Living|Sofa|5',
-    'Bath|Tile|1',
+    'Living|5',
+    'Bath|1',
   ]);
 });
