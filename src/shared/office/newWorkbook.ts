@@ -1,4 +1,5 @@
 /** Creates workbooks without the sheet editor, either empty or from a table. */
+import { amountCell } from './amountCell.ts';
 import type { CellSnapshot, SheetSnapshot, WorkbookSnapshot } from './workbookSnapshot.ts';
 
 export type CellValue = string | number | boolean | null;
@@ -26,6 +27,8 @@ function cellsOf(row: readonly CellValue[]): Record<string, CellSnapshot> {
   const cells = row.flatMap((value, column): [number, CellSnapshot][] => {
     if (value === null || value === '') return [];
     if (typeof value === 'string' && /^=./.test(value)) return [[column, { f: value }]];
+    const amount = typeof value === 'string' && amountCell(value);
+    if (amount) return [[column, amount]];
     const type = CELL_TYPES[typeof value as keyof typeof CELL_TYPES];
     return [[column, { v: typeof value === 'boolean' ? Number(value) : value, t: type }]];
   });

@@ -1,6 +1,7 @@
 /** Converts CSV files in any common encoding to a workbook with one sheet. */
 import { codedError } from '../../../../../shared/errors/codedError.ts';
 import { MAX_CSV_BYTES } from '../../../../../shared/limits.ts';
+import { amountCell } from '../../../../../shared/office/amountCell.ts';
 import type { CellSnapshot, WorkbookSnapshot } from '../../../../../shared/office/workbookSnapshot.ts';
 import { decodeKoreanText } from './koreanEncoding.ts';
 
@@ -14,8 +15,8 @@ const BYTE_ORDER_MARKS = [
   ['utf-16be', [0xfe, 0xff]],
 ] as const;
 
-/** Numbers and amounts as spreadsheet programs write them. Others, for example 007, +5 or 1e3, stay texts. */
-const NUMBER = /^(-?)(?:([₩$€£¥]) *)?((?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?:,\d{3}){1,4})(?:\.(\d{1,15}))?)$/;
+/** Other numbers, for example 007, +5 or 1e3, stay texts. */
+const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,15})?$/;
 
 const QUOTE = 34;
 const COMMA = 44;
@@ -95,13 +96,7 @@ export function parseCsv(text: string): string[][] {
 }
 
 function csvCell(field: string): CellSnapshot {
-  const [, sign = '', currency = '', digits = '', decimals = ''] = NUMBER.exec(field.trim()) ?? [];
-  if (!digits) return { v: field, t: 1 };
-  const v = Number(sign + digits.replaceAll(',', ''));
-  if (!currency && !digits.includes(',')) return { v };
-  // As a text, sums would leave out "1,250,000". The format shows the number as it was written.
-  const pattern = `${currency && `"${currency}"`}#,##0${decimals && `.${'0'.repeat(decimals.length)}`}`;
-  return { v, s: { n: { pattern } } };
+  return amountCell(field) ?? (NUMBER.test(field.trim()) ? { v: Number(field) } : { v: field, t: 1 });
 }
 
 /** Excel reserves the name "History", and repairs files that use it. */
