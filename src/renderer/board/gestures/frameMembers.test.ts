@@ -288,6 +288,25 @@ test('an item on a floor plan stays visible when a frame is drawn around it, and
   expect(order.slice(-2)).toEqual(['outside', 'sofa']);
 });
 
+test('notes on a floor plan stay above it when a frame covers only its edge', () => {
+  const canvas = open();
+  const addNote = (id: string) => addNode(canvas, node(id, 'stickerNode', [110, 620, 40, 40]));
+  const order = () =>
+    canvas.state.getState().scene.items.flatMap(({ id }) => (/^(?:right|inside)$/.test(id) ? [] : id));
+  addNote('earlier');
+  addNode(canvas, node('frame', 'frameNode', [40, 580, 120, 140]));
+  addNote('later');
+  canvas.select({ nodes: ['outside', 'earlier', 'later'] });
+  nudgeSelection(canvas, { x: 5, y: 0 });
+  expect(order()).toEqual(['left', 'frame', 'outside', 'earlier', 'later']);
+
+  canvas.select({ nodes: ['frame'] });
+  pull({ x: 1, y: 0 }, { x: 200, y: 0 })(canvas);
+  expect(placeOf(canvas, 'later')?.at(-1)).toBe('frame');
+  pull({ x: 1, y: 0 }, { x: -200, y: 0 })(canvas);
+  expect(order()).toEqual(['left', 'frame', 'outside', 'earlier', 'later']);
+});
+
 test('a frame that is drawn around a locked floor plan and its notes is copied with both', () => {
   const canvas = open('outside');
   toggleLock(canvas);

@@ -9,12 +9,17 @@ import { reparentPatches } from '../../../shared/board/nodes/nodeTree.ts';
 import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
 import { isInsideAny, movableItems, withContent } from '../canvas/selection.ts';
+import { middleOf } from '../edges/boardEdges.ts';
+import { itemsOn } from '../frames/itemsOn.ts';
+import { isTransparent } from '../nodes/nodeTraits.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
-/** Returns the innermost frame for a node at this place, or null. */
-export function frameFor(scene: Scene, node: BoardNode, place: Rect): SceneItem | null {
-  return scene.frames.findLast((frame) => liesIn(frame, node, place)) ?? null;
+/** Returns the innermost frame for a node at this place, or null. Nodes don't join a frame that would hide them. */
+export function frameFor(scene: Scene, node: BoardNode, place: Rect, coversOf = findCovers(scene)): SceneItem | null {
+  const isHidden = (frame: SceneItem) =>
+    coversOf(frame).some((cover) => cover.id !== node.id && containsPoint(cover, middleOf(place)));
+  return scene.frames.findLast((frame) => liesIn(frame, node, place) && !isHidden(frame)) ?? null;
 }
 
 /** Assigns new nodes to the frames under them and puts them above the existing nodes there. */
@@ -24,10 +29,11 @@ export function assignToFrames(canvas: BoardCanvasCore, nodes: readonly BoardNod
   const lowest = nodes.filter(isLoose).reduce((layer, node) => Math.min(layer, layerOf(node)), Infinity);
   // Items are sorted from bottom to top, so the last entry for each frame is its topmost layer.
   const highest = new Map(scene.items.map(({ node }) => [node.parentId, layerOf(node)]));
+  const coversOf = findCovers(createScene([...scene.nodes, ...nodes], scene), nodes);
   return nodes.map((node) => {
     if (node.parentId) return node;
     const { x, y } = node.position;
-    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) });
+    const frame = frameFor(scene, node, { x, y, ...sizeOf(node) }, coversOf);
     const lift = isLoose(node) ? (highest.get(frame?.id) ?? lowest) - lowest : 0;
     return {
       ...node,
@@ -57,13 +63,14 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
   const isResizedFrame = (item: SceneItem) =>
     item.node.type === 'frameNode' && (item.width !== formerOf(item).width || item.height !== formerOf(item).height);
   const moved = outermost.filter((item) => !isResizedFrame(item));
-  const homeOf = (item: SceneItem) => frameFor(after, item.node, item)?.id;
+  const coversOf = findCovers(after, outermost);
+  const homeOf = (item: SceneItem) => frameFor(after, item.node, item, coversOf)?.id;
   const homes = Map.groupBy(
     moved.filter((item) => homeOf(item) !== item.node.parentId),
     homeOf,
   );
   const members = [
-    ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, arranged, frame.node, frame)),
+    ...outermost.filter(isResizedFrame).flatMap((frame) => memberPatches(after, frame)),
     ...[...homes].flatMap(([frameId, items]) => reparentPatches(arranged, idsOf(items), frameId ?? null)),
   ];
   const strokes = [...strokesOn(before, moved.map(formerOf), flowStrokes)].map(([stroke, frame]) => {
@@ -76,17 +83,17 @@ export function arrangeEdits(canvas: BoardCanvasCore, patches: readonly RecordPa
   ];
 }
 
-/**
- * Updates the members of a new or resized frame. Nodes inside `area` join the frame, the others leave it. `nodes` must
- * already contain the frame in its new state.
- */
-export function memberPatches(scene: Scene, nodes: readonly BoardNode[], frame: BoardNode, area: Rect): RecordPatch[] {
-  const others = scene.items.filter(({ id }) => id !== frame.id);
-  const arriving = others.filter((item) => item.node.parentId === frame.parentId && liesIn(area, item.node, item));
-  const leaving = others.filter((item) => item.node.parentId === frame.id && !liesIn(area, item.node, item));
+/** Updates the members of a new or resized frame. Nodes inside it join the frame, the others leave it. */
+export function memberPatches(scene: Scene, frame: SceneItem): RecordPatch[] {
+  const parentIds = [frame.id, frame.node.parentId];
+  const near = scene.items.filter((item) => item !== frame && parentIds.includes(item.node.parentId));
+  const coversOf = findCovers(scene, near);
+  const { inside = [], outside = [] } = Object.groupBy(near, ({ node, ...place }) =>
+    frameFor({ ...scene, frames: [frame] }, node, place, coversOf) ? 'inside' : 'outside',
+  );
   return [
-    ...reparentPatches(nodes, idsOf(arriving), frame.id),
-    ...reparentPatches(nodes, idsOf(leaving), frame.parentId ?? null),
+    ...reparentPatches(scene.nodes, idsOf(inside), frame.id),
+    ...reparentPatches(scene.nodes, idsOf(outside), frame.node.parentId ?? null),
   ];
 }
 
@@ -123,11 +130,28 @@ function strokesOn(
   return owned;
 }
 
-function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
-  if (type === 'frameNode') return contains(area, place) && !contains(place, area);
-  return containsPoint(area, { x: place.x + place.width / 2, y: place.y + place.height / 2 });
+/**
+ * Finds what covers a frame without being part of it, such as a large floor plan that reaches into it. The nodes in
+ * `arriving` become part of the frame if they lie in it.
+ */
+function findCovers(scene: Scene, arriving: readonly { id: string }[] = []): (frame: SceneItem) => SceneItem[] {
+  const arrivingIds = new Set(idsOf(arriving));
+  const covers = new Map<string, SceneItem[]>();
+  return (frame) => {
+    const isPart = (item: SceneItem) =>
+      arrivingIds.has(item.id) ? liesIn(frame, item.node, item) : isInsideAny(item.node, new Set([frame.id]), scene);
+    const isCover = (item: SceneItem) => item.node.type !== 'frameNode' && !isTransparent(item.node) && !isPart(item);
+    const found = covers.get(frame.id) ?? itemsOn(scene, frame).filter(isCover);
+    covers.set(frame.id, found);
+    return found;
+  };
 }
 
-function idsOf(items: readonly SceneItem[]): string[] {
+function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
+  if (type === 'frameNode') return contains(area, place) && !contains(place, area);
+  return containsPoint(area, middleOf(place));
+}
+
+function idsOf(items: readonly { id: string }[]): string[] {
   return items.map(({ id }) => id);
 }

@@ -4,7 +4,7 @@ import type { BoardNode, Point } from '../../../shared/board/model.ts';
 import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import { type BoardCanvasCore, SELECT_TOOL } from '../canvas/canvas.ts';
 import { showBoardNotice } from '../canvas/notices.ts';
-import { sizeOf } from '../canvas/scene.ts';
+import { createScene, sizeOf } from '../canvas/scene.ts';
 import type { PendingAddition } from '../clipboard/pendingAdditions.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { assignToFrames, memberPatches } from './frameMembers.ts';
@@ -87,12 +87,12 @@ export function addNode(
   node: BoardNode,
   { editsText = false, awaitsText = false, merge, undo, select = canvas.select }: AddOptions = {},
 ): void {
-  const place = { ...node.position, ...sizeOf(node) };
   const [placed = node] = assignToFrames(canvas, [node]);
   const edits: BoardEdit[] = [{ type: 'nodes.add', nodes: [placed] }];
   if (node.type === 'frameNode') {
     // Nodes that other users are dragging join the frame when they are released.
-    const patches = memberPatches(canvas.storedScene(), [...canvas.content().nodes, placed], placed, place);
+    const scene = createScene([...canvas.content().nodes, placed], canvas.storedScene());
+    const patches = scene.frames.filter(({ id }) => id === node.id).flatMap((frame) => memberPatches(scene, frame));
     if (patches.length) edits.push({ type: 'nodes.patch', patches });
   }
   // A new text and its first words are one undo step.

@@ -60,3 +60,8 @@ export function defaultTextColorOf(node: BoardNode): string {
   const { bgColor, bgOpacity } = fillOf(node);
   return bgOpacity < 0.5 ? '' : readableTextColorOn(bgColor);
 }
+
+/** Returns whether items below the node are visible through it. */
+export function isTransparent(node: BoardNode): boolean {
+  return /^(?:text|shape|draw)Node$/.test(node.type) && !defaultTextColorOf(node);
+}
