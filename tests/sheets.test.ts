@@ -311,6 +311,17 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     { A1: 3, B2: 1, C2: 3, B3: 2, C3: 6, B4: 3, C4: 9, C5: 18 },
   ],
   [
+    'formulas have the same results as in other spreadsheet programs',
+    {
+      cellData: {
+        0: { 0: { v: '600*1600' }, 2: { f: '=SUMIF(A1:A2,"600*",B1)' }, 3: { f: '=SUM(B1)' } },
+        1: { 0: { v: '600*600' }, 1: { v: 20 }, 2: { f: '=IF(A1=A2,1,2)' }, 3: { f: '=TRUNC(-B1*10,-3)' } },
+      },
+    },
+    ['@B1', '1500', 'Enter'],
+    { A1: '600*1600', B1: 1500, C1: 1520, D1: 1500, A2: '600*600', B2: 20, C2: 2, D2: -15_000 },
+  ],
+  [
     'an extreme formula does not freeze the window',
     { cellData: { 0: { 0: { v: 'a'.repeat(40) }, 1: { f: `=COUNTIF(A1,"${'*a'.repeat(20)}b")` } } } },
     ['@A2', 'still here', 'Enter'],
@@ -486,7 +497,7 @@ test('shows all amounts completely on the cards of sheets', async () => {
   // A card shows the new sum, also if the sheet was left while its user was typing.
   await page.evaluate((address) => location.assign(address), `#/sheets?id=${boardId}&sheet=${nodes[1]?.data.sheetId}`);
   await openEditor(page);
-  await enter(page, ['@A2', '5000', 'Enter', '=A2*2', 'Enter', '@A2', '7000']);
+  await enter(page, ['@A2', '5000', 'Enter', '=TRUNC(-A2*2)', 'Enter', '@A2', '7000']);
   await page.evaluate((address) => location.assign(address), `#/board?id=${boardId}`);
-  await expect.poll(() => page.locator('td').allTextContents(), PATIENCE).toContain('14000');
+  await expect.poll(() => page.locator('td').allTextContents(), PATIENCE).toContain('-14000');
 });

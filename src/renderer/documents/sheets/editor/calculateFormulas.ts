@@ -19,12 +19,13 @@ import {
   type Workbook,
 } from '@univerjs/presets';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
+import { FUNCTIONS } from './formulaFunctions.ts';
 
 export async function calculateFormulas(workbook: WorkbookSnapshot): Promise<WorkbookSnapshot> {
   const univer = new Univer({ locale: LocaleType.KO_KR, locales: { [LocaleType.KO_KR]: {} } });
   try {
     univer.registerPlugin(UniverSheetsPlugin);
-    univer.registerPlugin(UniverFormulaEnginePlugin);
+    univer.registerPlugin(UniverFormulaEnginePlugin, { function: FUNCTIONS });
     univer.registerPlugin(UniverSheetsFormulaPlugin, { initialFormulaComputing: CalculationMode.FORCED });
     const { hasOldResults: _, ...data } = workbook;
     const calculated = univer.createUnit<Partial<IWorkbookData>, Workbook>(

@@ -2,6 +2,7 @@
 import { DependencyManagerService } from '@univerjs/preset-sheets-core';
 import { UniverSheetsCoreWorkerPreset } from '@univerjs/preset-sheets-core/worker';
 import { createUniver, LocaleType } from '@univerjs/presets';
+import { FUNCTIONS } from './formulaFunctions.ts';
 
 const { addOtherFormulaDependency } = DependencyManagerService.prototype;
 
@@ -17,5 +18,5 @@ DependencyManagerService.prototype.addOtherFormulaDependency = function (unitId,
 createUniver({
   locale: LocaleType.KO_KR,
   locales: { [LocaleType.KO_KR]: {} },
-  presets: [UniverSheetsCoreWorkerPreset()],
+  presets: [UniverSheetsCoreWorkerPreset({ formula: { function: FUNCTIONS } })],
 });
