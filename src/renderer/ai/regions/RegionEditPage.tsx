@@ -148,7 +148,7 @@ export default function RegionEditPage({ params }: PageProps) {
           <SettingSection title={t('whole')}>
             <TextArea
               aria-label={t('whole')}
-              placeholder={t('wholePlaceholder')}
+              placeholder={t(isMarked ? 'besideAreasPlaceholder' : 'wholePlaceholder')}
               minRows={2}
               maxRows={6}
               value={settings.wishes}

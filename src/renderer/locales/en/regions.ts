@@ -46,6 +46,7 @@ const regions: English<typeof korean> = {
   removeReference: 'Remove reference image',
   whole: 'Whole image',
   wholePlaceholder: 'For example: warm evening light',
+  besideAreasPlaceholder: 'For example: keep everything else as it is',
   atmosphere: {
     lighting: 'Time and light',
     environment: 'Season and weather',
