@@ -14,7 +14,14 @@ test.each([
     [item('a', { text: 'mine' }), item('b', { text: 'theirs' })],
   ],
   [
-    'edits of the same task',
+    'edits of different fields of a task',
+    [a],
+    [item('a', { color: 'red' })],
+    [item('a', { text: 'theirs' })],
+    [item('a', { text: 'theirs', color: 'red' })],
+  ],
+  [
+    'edits of the same field',
     [a],
     [item('a', { text: 'mine' })],
     [item('a', { text: 'theirs' })],

@@ -21,10 +21,16 @@ test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
     ],
   ],
   [
-    'the same task, of which the newer version wins',
+    'different fields of the same task',
     [{ ...a, color: 'red' }, b],
     [{ ...a, days: 2 }, b],
-    [{ ...a, days: 2 }, b],
+    [{ ...a, days: 2, color: 'red' }, b],
+  ],
+  [
+    'the start and the end of an event, of which the newer edit wins',
+    [{ ...a, start: 5, color: 'red' }, b],
+    [{ ...a, end: 3 }, b],
+    [{ ...a, end: 3, color: 'red' }, b],
   ],
   ['two new tasks', [a, b, c], [a, b, { id: 'd' }], [a, b, c, { id: 'd' }]],
   ['a new task and a new order', [a, c, b], [b, a], [b, a, c]],
@@ -39,14 +45,19 @@ test.each<[string, PlainRecord[], PlainRecord[], PlainRecord[]]>([
   for (const copy of [own, other, stored]) expect(joinPlanningLists(joined, copy)).toEqual(joined);
 });
 
-it('reads the versions of earlier releases, which had one for each field', () => {
-  const versions = { a: { place: 0, moved: '', fields: { days: '2', color: '4' } }, b: { deleted: '1' } };
-  const earlier: VersionedList = { entries: [{ ...a, days: 5 }], versions };
-  const older = {
-    entries: [a, b],
-    versions: { a: { place: 0, moved: '', fields: { '': '3' } }, b: { place: 1, moved: '', fields: { '': '1' } } },
+it('accepts lists of an earlier release, which had one version for each task', () => {
+  const wholeVersion = ({ entries }: VersionedList, version: string): VersionedList => {
+    const tasks = entries as PlainRecord[];
+    return {
+      entries,
+      versions: Object.fromEntries(tasks.map(({ id }, place) => [id, { place, moved: '', fields: { '': version } }])),
+    };
   };
-  expect(joinPlanningLists(older, earlier).entries).toEqual(earlier.entries);
+  const earlier = wholeVersion(stored, '000000001-1');
+  const current = edited(earlier, [{ ...a, days: 2 }, b]);
+  expect(joinPlanningLists(earlier, current)).toEqual(current);
+  const next = wholeVersion({ ...current, entries: [{ ...a, days: 3 }, b] }, 'zz0000000-1');
+  expect(joinPlanningLists(current, next)).toEqual(next);
 });
 
 it('keeps the order when many tasks are added at the same place', () => {

@@ -231,10 +231,10 @@ async function expectAllKept(boardCount: number, steps: readonly Step[], seed: n
   }
   const tasks = project.document.getMap('boardPlanning').get('ganttTasks') as PlainRecord[];
   const added = computers.flatMap((computer) => computer.added()).map((id) => ({ id, days: 0 }));
-  // Of a task that both have edited, the newer version wins.
-  const shared = expect.objectContaining({ id: SHARED_TASK });
+  const edited = computers.filter(({ own }) => own.days > 0).map(({ own }) => [own.id, own.days]);
+  const shared = { id: SHARED_TASK, days: 0, ...Object.fromEntries(edited) };
   const byId = (list: readonly PlainRecord[]) => new Map(list.map((task) => [task.id, task]));
-  expect(byId(tasks)).toEqual(byId([...computers.map(({ own }) => own), ...added]).set(SHARED_TASK, shared));
+  expect(byId(tasks)).toEqual(byId([...computers.map(({ own }) => own), shared, ...added]));
   for (const computer of computers) expect(computer.tasks()).toEqual(tasks);
 }
 
