@@ -74,7 +74,8 @@ test.each<[string, PlainRecord]>([
   ['a live task', { place: 0, moved: '', fields: { '': { toString: 1, valueOf: 1 } } }],
   ['a task without fields', { place: 0, moved: '', fields: null }],
   ['a deleted task', { deleted: { toString: 1, valueOf: 1 } }],
-])('ignores versions that cannot be compared: %s', (_case, version) => {
+  ['a version that would always be the newest', { place: 0, moved: '~', fields: { '': '~' } }],
+])('ignores invalid versions: %s', (_case, version) => {
   const mine = edited(stored, [{ ...a, days: 2 }, b]);
   const theirs = { entries: [a, b], versions: { a: version } } as unknown as VersionedList;
   expect(joinPlanningLists(mine, theirs).entries).toEqual(mine.entries);

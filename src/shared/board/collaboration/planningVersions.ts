@@ -86,14 +86,16 @@ function readList({ entries, versions }: VersionedList) {
   const stored = new Map(Object.entries(versions ?? {}).map(([id, value]) => [id, recordOf(value)]));
   const fieldsOf = (id: string) => {
     const { fields, deleted } = stored.get(id) ?? {};
-    return new Map(Object.entries({ '': deleted, ...recordOf(fields) }).map(([name, value]) => [name, textOf(value)]));
+    return new Map(
+      Object.entries({ '': deleted, ...recordOf(fields) }).map(([name, value]) => [name, versionFrom(value)]),
+    );
   };
   const live = new Map(
     itemsOf(entries).map((item, index): [string, Entry] => {
       const id = String(item.id);
       const { place, moved } = stored.get(id) ?? {};
       const isPlaced = typeof place === 'number' && Number.isFinite(place);
-      return [id, { item, fields: fieldsOf(id), place: isPlaced ? place : index, moved: textOf(moved) }];
+      return [id, { item, fields: fieldsOf(id), place: isPlaced ? place : index, moved: versionFrom(moved) }];
     }),
   );
   const deletedIds = [...stored.keys()].filter((id) => !live.has(id));
@@ -112,6 +114,12 @@ function versionsOf(live: readonly Entry[], deleted: ReadonlyMap<string, string>
 
 function latestOf(fields: ReadonlyMap<string, string>): string {
   return [...fields.values()].toSorted().at(-1) ?? '';
+}
+
+/** Ignores versions in another form, because no later edit might be newer. */
+function versionFrom(stored: unknown): string {
+  const version = textOf(stored);
+  return /^[\da-z]{9}-/.test(version) ? version : '';
 }
 
 /** Newer than all known versions, even if the clock of this computer is slow. */
