@@ -18,14 +18,23 @@ function edited(content: BoardContent, edits: readonly BoardCommand[]): BoardCon
 const recordsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 const recordIn = (content: BoardContent, id: string) => recordsOf(content).find((record) => record.id === id) ?? null;
 
-it('asks about a task that two computers have changed', () => {
-  const plan = (edits: object, updatedAt: string) => {
-    const list = [{ id: 'sofa', days: 1, assignee: '', ...edits, updatedAt }];
+it.each([
+  ['merges new tasks', { lamp: {} }, { desk: {} }, ['desk', 'lamp', 'sofa']],
+  ['merges different fields of a task', { sofa: { duration: 2 } }, { sofa: { assignee: 'Kim' } }, ['sofa']],
+  ['asks about the start and the duration of a task', { sofa: { duration: 2 } }, { sofa: { start: '5' } }, null],
+  ['asks about a deleted task', { sofa: null }, { sofa: { assignee: 'Kim' } }, null],
+])('%s that two computers have changed', (_, own, other, ids) => {
+  const plan = (edits: Record<string, object | null>, updatedAt: string) => {
+    const tasks = Object.entries({ sofa: {}, ...edits }).filter(([, fields]) => fields);
+    const list = tasks.map(([id, fields]) => ({ id, start: '1', duration: 1, assignee: '', ...fields, updatedAt }));
     return toBoardContent({ planning: { ganttTasks: list, calendarEvents: list } });
   };
-  const [base, mine, theirs] = [plan({}, '9:00'), plan({ days: 2 }, '9:05'), plan({ assignee: 'Kim' }, '9:10')];
+  const [base, mine, theirs] = [plan({}, '9:00'), plan(own, '9:05'), plan(other, '9:10')];
   const ancestors = [fingerprintOf(BOARD_ID, base)];
-  expect(reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base }).kind).toBe('conflict');
+  const result = reconcileBody({ boardId: BOARD_ID, mine, theirs, ancestors, base });
+  const tasks = result.kind === 'joined' ? (result.content.planning.ganttTasks as { id: string }[]) : null;
+  expect(tasks?.map(({ id }) => id).toSorted() ?? null).toEqual(ids);
+  if (ids?.length === 1) expect(tasks).toMatchObject([{ duration: 2, assignee: 'Kim' }]);
 });
 
 it('asks about an image that was cropped on one computer and enlarged on the other', () => {

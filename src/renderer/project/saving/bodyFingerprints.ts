@@ -4,8 +4,10 @@
  */
 
 import { type RowEdits, withRowEdits } from '../../../shared/board/collaboration/collaborationCommits.ts';
+import { itemsOf as planningItemsOf } from '../../../shared/board/collaboration/mergePlanning.ts';
 import { boardBodyFingerprint, valueFingerprint } from '../../../shared/board/content/fingerprint.ts';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
+import { PLANNING_LISTS } from '../../../shared/board/content/planningFields.ts';
 import { toBoardContent } from '../../../shared/board/content/storedForm.ts';
 import type { BoardContent } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -159,9 +161,21 @@ function hasDeletedEditedItem(base: BoardContent, deleting: BoardContent, editin
 
 const itemsOf = ({ nodes, edges, flowStrokes }: BoardContent) => [...nodes, ...edges, ...flowStrokes];
 
-/** Sorts the items, because new ones come after the others, and their order depends on whose edits are applied last. */
-function inFixedOrder({ nodes, edges, flowStrokes, ...content }: BoardContent): BoardContent {
-  const sorted = <Item extends { id: string }>(items: readonly Item[]) =>
+/**
+ * Sorts the items, because new ones come after the others, and their order depends on whose edits are applied last. So does the
+ * time of the last change of a task.
+ */
+function inFixedOrder({ nodes, edges, flowStrokes, planning, ...content }: BoardContent): BoardContent {
+  const sorted = <Item extends { id: string | number }>(items: readonly Item[]) =>
     items.toSorted((a, b) => (a.id < b.id ? -1 : Number(a.id > b.id)));
-  return { ...content, nodes: sorted(nodes), edges: sorted(edges), flowStrokes: sorted(flowStrokes) };
+  const lists = PLANNING_LISTS.map((key) => {
+    return [key, sorted(planningItemsOf(planning[key] ?? [])).map((item) => ({ ...item, updatedAt: null }))];
+  });
+  return {
+    ...content,
+    nodes: sorted(nodes),
+    edges: sorted(edges),
+    flowStrokes: sorted(flowStrokes),
+    planning: { ...planning, ...Object.fromEntries(lists) },
+  };
 }
