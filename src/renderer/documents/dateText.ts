@@ -23,14 +23,14 @@ const DAYS_BEFORE = 120;
 
 /**
  * Accepts common date formats: 2026-1-5, 2026. 1. 5., 26.1.5, 20260105, 260105, 1/5, 1월 5일 and 0105. A date without a year is
- * one around the day `near`. Returns null for other texts.
+ * one around the day `near`, at most `daysBefore` it. Returns null for other texts.
  */
-export function readDate(text: string, near = dateKeyOf(new Date())): string | null {
+export function readDate(text: string, near = dateKeyOf(new Date()), daysBefore = DAYS_BEFORE): string | null {
   const typed = text.trim();
   const monthFirst = i18n.language === 'en' ? MONTH_FIRST.exec(typed) : null;
   const yearFirst = COMPACT_DATE.exec(typed) ?? YEAR_FIRST.exec(typed);
   const withoutYear = (WITHOUT_YEAR.exec(typed) ?? COMPACT_WITHOUT_YEAR.exec(typed))?.groups;
-  const from = addDaysToKey(near, -DAYS_BEFORE);
+  const from = addDaysToKey(near, -daysBefore);
   const [year, nextYear] = [0, 1].map((years) =>
     dateOf({ ...withoutYear, year: String(Number(from.slice(0, 4)) + years) }),
   );

@@ -36,23 +36,28 @@ test.each([
   ['곧', null],
   ['', null],
 ])('reads the typed date "%s" as %s', async (typed, day) => {
-  const { field, committed, close } = await openField('2026-03-05');
+  const { field, committed, close } = await openField('2027-01-14');
   await typeInto(field, typed);
   act(() => field.blur());
   expect(committed).toEqual(day ? [day] : []);
-  expect(field.value).toBe('2026. 03. 05');
+  expect(field.value).toBe('2027. 01. 14');
   close();
 });
 
 test.each([
-  ['2028-12-20', '1/6', '2029-01-06'],
-  ['2028-12-20', '9/1', '2028-09-01'],
+  ['2026-12-28', '1/6', '2027-01-06'],
   ['2027-01-14', '9/1', '2027-09-01'],
-])('takes the year from the planned day %s: %s is %s', async (value, typed, day) => {
+  // Each of these could be meant for another year.
+  ['2027-06-15', '1/25', null],
+  ['2027-01-14', '10/1', null],
+  ['2027-03-03', '12/28', null],
+  ['2026-03-05', '3/10', null],
+  ['2028-01-20', '1/25', null],
+])('reads a date without a year only if the year is clear: for %s, %s is %s', async (value, typed, day) => {
   const { field, committed, close } = await openField(value);
   await typeInto(field, typed);
   act(() => field.blur());
-  expect(committed).toEqual([day]);
+  expect(committed).toEqual(day ? [day] : []);
   close();
 });
 
@@ -63,7 +68,7 @@ test.each([
   ['Escape', '1/6', true, []],
   ['the removal of the field', '1/6', true, ['2027-01-06']],
 ])('%s after "%s"', async (key, typed, isPassedOn, expected) => {
-  const { field, committed, press, close } = await openField('2026-03-05');
+  const { field, committed, press, close } = await openField('2027-01-14');
   await typeInto(field, typed);
   expect(press(key)).toBe(isPassedOn);
   close();

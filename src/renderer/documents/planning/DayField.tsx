@@ -8,6 +8,9 @@ import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import { FIRST_DAY, LAST_DAY, readDate, showDate } from '../dateText.ts';
 import styles from './DayField.module.css';
 
+/** The start of a current task can be corrected by so many days without typing the year. */
+const DAYS_AGO = 31;
+
 interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   /** "2026-03-05" */
   value: string;
@@ -34,7 +37,10 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
   const finishTyping = (): boolean => {
     if (!isTyping) return true;
     const today = dateKeyOf(new Date());
-    const day = readDate(draft, value > today ? value : today);
+    const next = readDate(draft, today, value > today ? 0 : DAYS_AGO);
+    // Without a year, accept only a day that is also near the shown one. Otherwise, the task could move to the wrong year, where
+    // nobody sees it.
+    const day = next === readDate(draft, value) ? next : null;
     const message = textOf('common:fields.refusedDate', { label: rest['aria-label'] });
     if (!day) addToast({ type: 'warning', message, replaceKey: 'day-field' });
     commit(day);
