@@ -212,7 +212,8 @@ function GridRow({ row, ...props }: GanttChartProps & { row: ChartRow }) {
             type="button"
             data-group={isGroup || undefined}
             title={name}
-            onFocus={() => props.onSelect(task.id)}
+            // Not on focus: a dialog returns the focus to the group, and the next tasks would be added beside it.
+            onKeyUp={({ key }) => key === 'Tab' && props.onSelect(task.id)}
             onClick={(event) => event.detail === 0 && props.onOpen(task.id)}
             onDoubleClick={() => props.canEdit && props.onRename(task.id)}
           >
