@@ -6,6 +6,7 @@ import {
   claimDockFocus,
   closeDock,
   generateDock,
+  openDraftOf,
   openOrFocusDock,
   quickGenerateSlotsForSelection,
   reusePromptInDock,
@@ -30,6 +31,21 @@ test('uses references only in their own project', () => {
   expect([referencesOn('house'), referencesOn('office')]).toEqual([['lamp'], []]);
   addReference({ assetId: 'desk', label: '', refPrompt: '', boardId: 'office' });
   expect(referencesOn('office')).toEqual(['desk']);
+});
+
+test('keeps the prompt of each project, also if an earlier one is restored later', () => {
+  const promptOn = (boardId: string) => {
+    openDraftOf(boardId);
+    return generateDock.getState().settings.prompt;
+  };
+  openDraftOf('house');
+  changeSettings({ prompt: 'A bath' });
+  reusePromptInDock({ prompt: 'A lamp' }, 'house');
+  expect(promptOn('office')).toBe('');
+  changeSettings({ prompt: 'A desk' });
+  expect([promptOn('house'), promptOn('office')]).toEqual(['A lamp', 'A desk']);
+  offerReplacedText.mock.lastCall?.[1]();
+  expect([promptOn('office'), promptOn('house')]).toEqual(['A desk', 'A bath']);
 });
 
 test.each([

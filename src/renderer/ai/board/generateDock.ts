@@ -1,4 +1,4 @@
-/** The state of the dock, which is shared by all boards. */
+/** The state of the dock, which is shared by all boards. Only the prompt and its references belong to a project. */
 
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
@@ -22,6 +22,10 @@ export interface GenerateDockState {
   /** The id of the selected tool. */
   tool: string;
   settings: CreateSettings;
+  /** The project that the prompt is for. Empty until a board is opened. */
+  boardId: ProjectId;
+  /** The prompts of the other projects. */
+  drafts: Readonly<Record<ProjectId, Pick<CreateSettings, 'prompt' | 'references'>>>;
 }
 
 export const generateDock = createStore<GenerateDockState>(() => ({
@@ -29,7 +33,21 @@ export const generateDock = createStore<GenerateDockState>(() => ({
   wantsFocus: false,
   tool: 'create',
   settings: readCreateSettings({}),
+  boardId: '',
+  drafts: {},
 }));
+
+/** Shows the prompt of this project. Otherwise, the text for one client would be open on the board of the next one. */
+export function openDraftOf(boardId: ProjectId): void {
+  const { boardId: before, drafts, settings } = generateDock.getState();
+  if (before === boardId) return;
+  const { prompt, references } = drafts[boardId] ?? (before ? { prompt: '', references: [] } : settings);
+  generateDock.setState({
+    boardId,
+    settings: { ...settings, prompt, references },
+    drafts: { ...drafts, [before]: settings },
+  });
+}
 
 /** Returns the settings for this board. Not every board supports every model. */
 export function useSettingsOn(boardId: ProjectId): CreateSettings {
@@ -65,10 +83,14 @@ export function reusePromptInDock(made: PlainRecord, boardId: ProjectId): void {
 
 /** Opens the dock with other settings. If the user has typed a prompt, they can restore it. */
 export function openDockWith(settings: CreateSettings): void {
-  const { settings: before } = generateDock.getState();
+  const { settings: before, boardId } = generateDock.getState();
   generateDock.setState({ isOpen: true, wantsFocus: true, tool: 'create', settings });
   if (before.prompt !== settings.prompt)
-    offerReplacedText(before.prompt, () => generateDock.setState({ settings: before }));
+    offerReplacedText(before.prompt, () => {
+      // The user may have opened another project since, which has a prompt of its own.
+      if (generateDock.getState().boardId === boardId) generateDock.setState({ settings: before });
+      else generateDock.setState(({ drafts }) => ({ drafts: { ...drafts, [boardId]: before } }));
+    });
 }
 
 /**

@@ -1,7 +1,7 @@
 /** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
 
 import { ChevronDown } from 'lucide-react';
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
@@ -11,13 +11,14 @@ import { textOf } from '../../../locales/index.ts';
 import { ActionMenu } from '../../../ui/index.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
 import { allAiTools } from '../../tools/registry.ts';
-import { closeDock, generateDock, selectDockTool } from '../generateDock.ts';
+import { closeDock, generateDock, openDraftOf, selectDockTool } from '../generateDock.ts';
 import styles from './Dock.module.css';
 
 export function GenerateDock() {
   const isOpen = useStore(generateDock, (dock) => dock.isOpen);
   const isEditable = useBoardView(({ editable }) => editable);
   const { board } = useCanvas();
+  useLayoutEffect(() => openDraftOf(board.boardId), [board.boardId]);
   return isOpen && isEditable && canGenerateOn(board.boardId) ? <Dock boardId={board.boardId} /> : null;
 }
 
