@@ -10,13 +10,11 @@ import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { keepOnPage } from '../objects/geometry.ts';
 import {
   createLegend,
-  isDimension,
   isLegendCurrent,
   keepDimensions,
   keepScale,
   legendTitleOf,
   type MeasureChange,
-  measurePointsOnCanvas,
   redrawnMeasure,
 } from '../objects/measures.ts';
 import { markScaleOf } from '../objects/style.ts';
@@ -27,10 +25,10 @@ import { createHistory, type History } from './history.ts';
 import { newObjectId } from './markupObject.ts';
 import { drawPicture } from './pageObjects.ts';
 import {
+  changeScale,
   createCarriedObjects,
   imagesIn,
   type PlanLine,
-  planBelow,
   scaleAfter,
   scaleAt,
   setPlanScale,
@@ -306,17 +304,13 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     canvas.requestRenderAll();
   }
 
-  /** Changes the scale of the plan below the line, or of the page, and of the measures there. */
+  /** Changes the scale of the plan at the line, or of the page, and of everything that was measured with it. */
   function setMeasure(measure: DrawingPageMeasure, line: PlanLine): void {
     if (!page) return;
-    page = { ...page, measure };
     canvas.discardActiveObject();
-    const plan = planBelow(ownObjects(), line);
-    if (plan) setPlanScale(plan, measure);
-    for (const object of ownObjects().filter(isDimension)) {
-      const points = measurePointsOnCanvas(object, 2);
-      if (points && planBelow(ownObjects(), points) === plan) redrawMeasure(object, { measure });
-    }
+    const changed = changeScale(ownObjects(), page.measure, measure, line);
+    page = { ...page, measure };
+    for (const [dimension, scale] of changed) redrawMeasure(dimension, { measure: scale });
     commit();
   }
 
