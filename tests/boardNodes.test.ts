@@ -70,8 +70,11 @@ test('creates a list only from a marker at the start of a line, and undoes a pas
   await keyboard.press('Control+b');
   await keyboard.type('- 2');
   await keyboard.press('Shift+Enter');
+  // A date such as "1. 20." must not become "2. 20." when a line is added above it.
+  await keyboard.type('1. 20.');
+  await keyboard.press('Shift+Enter');
   await keyboard.type('- Linen');
-  const list = '<b>Oak</b>- 2<br><ul><li>Linen</li></ul>';
+  const list = '<b>Oak</b>- 2<br>1. 20.<br><ul><li>Linen</li></ul>';
   expect(await written()).toBe(list);
 
   await page.locator(':focus').evaluate((editor) => {

@@ -5,7 +5,6 @@ import { toggleList } from './replaceHtmlKeepingCaret.ts';
 const TYPED_SHORTCUTS = Object.entries({
   '-': 'insertUnorderedList',
   '*': 'insertUnorderedList',
-  '1.': 'insertOrderedList',
   '1)': 'insertOrderedList',
 });
 
