@@ -1,14 +1,18 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
-import { caretAfterChanges, replaceHtmlKeepingCaret, toggleList } from './replaceHtmlKeepingCaret.ts';
+import { replaceHtmlKeepingCaret, selectionAfterChanges, toggleList } from './replaceHtmlKeepingCaret.ts';
 
 it.each([
   ['before words that somebody else inserts there', 'red| sofa', 'red| oak sofa', false],
   ['after the own words that redo restores there', 'red |sofa', 'red oak |sofa', true],
   ['in the own new line when somebody else has added one', 'list\n|', 'list\noak\n|', false],
-])('keeps the caret %s', (_, start, end, isOwn) => {
-  const [before, after] = [start.replace('|', ''), end.replace('|', '')];
-  expect(caretAfterChanges(start.indexOf('|'), { before, after, isOwn })).toBe(end.indexOf('|'));
+  ['around a selected price that somebody else is typing', 'oak |6| won', 'oak |61| won', false],
+  ['around a selected word before a new one', 'red |oak|', 'red |oak| sofa', false],
+  ['around everything if all was selected', '|oak|', '|oak sofa|', false],
+])('keeps the caret or selection %s', (_, start, end, isOwn) => {
+  const placesIn = (text: string) => [...text.matchAll(/\|/g)].map(({ index }, earlier) => index - earlier);
+  const [before, after] = [start.replaceAll('|', ''), end.replaceAll('|', '')];
+  expect(selectionAfterChanges(placesIn(start), { before, after, isOwn })).toEqual(placesIn(end));
 });
 
 function openEditor(html: string) {

@@ -30,7 +30,9 @@ function changeKeepingCaret(element: HTMLElement, change: () => void, { isOwn }:
       : [];
   change();
   const after = lettersIn(element);
-  const [anchor, focus] = places.map((place) => pointAt(element, caretAfterChanges(place, { before, after, isOwn })));
+  const [anchor, focus] = selectionAfterChanges(places, { before, after, isOwn }).map((place) =>
+    pointAt(element, place),
+  );
   if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
 }
 
@@ -42,15 +44,29 @@ interface ChangedText {
 }
 
 /**
+ * Returns the new ends of the selection. What others add to a selected word belongs to it, and if everything was selected,
+ * it still is. Otherwise, the next letter would replace only a part of a changed price.
+ */
+export function selectionAfterChanges(places: readonly number[], change: ChangedText): number[] {
+  const [start, end] = [Math.min(...places), Math.max(...places)];
+  const continuation = start === 0 && end === change.before.length ? /^/ : /^\S/;
+  return places.map((place) => caretAfterChanges(place, change, start < place ? continuation : undefined));
+}
+
+/**
  * Returns the new caret position. Text that others insert exactly at the caret goes after it. The user's own text that redo
  * restores goes before it, so that the next letter continues this text.
  */
-export function caretAfterChanges(place: number, { before, after, isOwn = false }: ChangedText): number {
+function caretAfterChanges(
+  place: number,
+  { before, after, isOwn = false }: ChangedText,
+  continuation?: RegExp,
+): number {
   let moved = place;
   for (const { start, end, text } of changesOf(before, after)) {
     // "oak" and a space were added either before or after the space at the caret. Words of the other person would be torn
     // apart if the next letter were added right before them.
-    const isBefore = isOwn || (/^\S.*\s$/s.test(text) && text.at(-1) === before[place - 1]);
+    const isBefore = isOwn || continuation?.test(text) || (/^\S.*\s$/s.test(text) && text.at(-1) === before[place - 1]);
     if (start < place || (isBefore && start === place)) moved += text.length - (Math.min(end, place) - start);
   }
   return moved;

@@ -5,7 +5,7 @@ import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
 import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
-import { caretAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
+import { selectionAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
 import { zoomInOnText } from '../../text/zoomInOnText.ts';
 import { readSeveralCells, readSingleCell } from './readCells.ts';
@@ -165,7 +165,7 @@ function arrowOf({ key, shiftKey, ctrlKey, metaKey, altKey }: ReactKeyboardEvent
 
 function showText(field: HTMLTextAreaElement, text: string): void {
   const change = { before: field.value, after: text };
-  const [start, end] = [caretAfterChanges(field.selectionStart, change), caretAfterChanges(field.selectionEnd, change)];
+  const [start = 0, end = 0] = selectionAfterChanges([field.selectionStart, field.selectionEnd], change);
   field.value = text;
   field.setSelectionRange(start, end);
 }
