@@ -572,6 +572,20 @@ test('never deletes or changes what the user has not selected', async () => {
       /^7\. price\n8\. payment\nin two parts\n9\. time\n1\.\s+12,000\n2\.\s+15,000\|a$/,
     ],
     [
+      'the prices of a web shop, a quoted mail and a spreadsheet',
+      [line()],
+      async () => {
+        await words(page).click();
+        const shop = ['oak', '3', '9500<sup>1</sup>'].map((part) => `<span style="display: block;">${part}</span>`);
+        const mail = '<blockquote><p>oak</p><p>12,000</p><div>15,000</div></blockquote>';
+        const discount = '<td sdval="-5000"><font color="#FF0000">5,000</font></td>';
+        await paste(page, {
+          'text/html': `${shop.join('')}${mail}<table><tr><td>discount</td>${discount}</tr></table>`,
+        });
+      },
+      'oak\n3\n9500¹\noak\n12,000\n15,000\ndiscount|-5,000',
+    ],
+    [
       'hidden purchase prices',
       [line()],
       async () => {

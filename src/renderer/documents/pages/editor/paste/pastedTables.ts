@@ -1,17 +1,20 @@
 /** Corrects tables and texts of other programs that the editor would misread. */
 import { correctSpreadsheetTables } from '../../../../board/nodes/table/spreadsheetTables.ts';
-import { addLineBreaks, removeHiddenText } from '../../../../board/text/copiedLines.ts';
+import { addLineBreaks, BLOCKS, replaceBlocks, replaceSmallDigits } from '../../../../board/text/copiedLines.ts';
+import { withShownText } from '../../../../board/text/shownText.ts';
 import { OWN_CONTENT } from './copyForOthers.ts';
 
 /** Returns false if nothing has to be corrected. The corrected content takes the same way as any other. */
 export function pasteCorrected({ clipboardData, target }: ClipboardEvent): boolean {
   const html = clipboardData?.getData('text/html');
   if (!clipboardData || !html || clipboardData.types.includes(OWN_CONTENT)) return false;
-  const content = new DOMParser().parseFromString(html, 'text/html');
+  // Spreadsheets and Word also copy hidden costs and words, which clients must not see.
+  const shown = withShownText(html);
+  const content = new DOMParser().parseFromString(shown, 'text/html');
   const before = content.documentElement.outerHTML;
   correct(content.body);
   const corrected = content.documentElement.outerHTML;
-  if (corrected === before) return false;
+  if (corrected === before && shown === html) return false;
   const data = new DataTransfer();
   data.setData('text/html', corrected);
   data.setData('text/plain', clipboardData.getData('text/plain'));
@@ -20,18 +23,28 @@ export function pasteCorrected({ clipboardData, target }: ClipboardEvent): boole
   return true;
 }
 
-/** Spreadsheets and Word also copy hidden costs and words, which clients must not see. */
 function correct(body: HTMLElement): void {
-  removeHiddenText(body);
   keepListNumbers(body);
+  // The editor doesn't know these as blocks, and joins the paragraphs of a quote in another order.
+  replaceBlocks(body, ':is(span, a, dt, main, nav, center, legend, blockquote p)');
+  for (const block of body.querySelectorAll('div')) separateTextBelow(block);
+  replaceSmallDigits(body);
   correctSpreadsheetTables(body);
   // The lines 12,000 and 15,000 of a cell would become 12,00015,000.
-  for (const cell of body.querySelectorAll('td, th')) addLineBreaks(cell);
+  for (const text of body.querySelectorAll('td, th, blockquote, h1, h2, h3, h4, h5, h6')) addLineBreaks(text);
   for (const table of body.querySelectorAll('table')) completeRows(table);
   // A single copied cell is a text. The editor would replace all text of the cell with the cursor, or split a sentence.
   const [cell, ...others] = body.querySelectorAll('td, th');
   if (cell && others.length === 0 && cell.textContent.trim() === body.textContent.trim())
     cell.closest('table')?.replaceWith(...cell.childNodes);
+}
+
+/** The editor would join a text with the <div> above it. */
+function separateTextBelow(block: HTMLElement): void {
+  const line = block.ownerDocument.createElement('div');
+  const isText = (node: Node | null) => !(node instanceof Element && node.matches(`${BLOCKS}, ul, ol, dl, table, hr`));
+  while (block.nextSibling && isText(block.nextSibling)) line.append(block.nextSibling);
+  block.after(...(line.textContent.trim() ? [line] : line.childNodes));
 }
 
 /**
