@@ -49,7 +49,8 @@ async function openPlans(...images: FabricObject[]) {
 
 test('measures with the topmost image below both ends of a line', async () => {
   const { surface, setScale, scaleIn, find } = await openPlans(imageOf('plan', 300, 600), imageOf('detail', 450, 300));
-  setScale(10, 50);
+  // The first click is just outside of the plan.
+  setScale(10, -2);
   expect([scaleIn(50), scaleIn(250, 300), scaleIn(350)], 'without the scale of the detail').toEqual([10, 10, null]);
   setScale(2, 350);
   expect([scaleIn(50), scaleIn(350), scaleIn(800)]).toEqual([10, 2, null]);
