@@ -8,10 +8,11 @@ test('keeps the latest address of each client', () => {
     ['Oak', 'Seoul'],
     ['Pine', 'Jeju'],
     ['Oak', 'Busan'],
+    ['Pine', ''],
   ])
     rememberRecipient(normalizeEstimateRecipient({ name, address }));
   expect(recentRecipients().map(({ name, address }) => [name, address])).toEqual([
-    ['Oak', 'Busan'],
     ['Pine', 'Jeju'],
+    ['Oak', 'Busan'],
   ]);
 });

@@ -19,7 +19,12 @@ export function recentRecipients(): EstimateRecipient[] {
 }
 
 export function rememberRecipient(recipient: EstimateRecipient): void {
-  if (recipient.name.trim()) keep([recipient, ...without(recipient.name)].slice(0, MOST));
+  const name = recipient.name.trim();
+  if (!name) return;
+  const known = recentRecipients().find((kept) => kept.name.trim() === name);
+  // Otherwise, typing only the name into a new estimate would remove the address.
+  const filled = Object.fromEntries(Object.entries(recipient).filter(([, value]) => value.trim()));
+  keep([{ ...recipient, ...known, ...filled }, ...without(name)].slice(0, MOST));
 }
 
 export function forgetRecipient(name: string): void {
