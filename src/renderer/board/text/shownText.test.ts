@@ -20,7 +20,12 @@ test.each([
   ['a number that is rounded to 0', `<table><tr><td sdval="-0.4">0</td></tr></table>`, '0'],
   ['a positive number with this format', `${EXCEL}<table><tr><td class=xl65>450,000</td></tr></table>`, '450,000'],
   ['a number in red text', `${EXCEL}<table><tr><td class=xl66>${red('450,000')}</td></tr></table>`, '450,000'],
-])('shows the sign of negative numbers: %s', (_, html, expected) => {
+  [
+    'a field of a web shop that contains all quantities',
+    '<table><tr><td>450 <select><option>1</option><option>2</option></select></td></tr></table>',
+    '450 ',
+  ],
+])('reads numbers as the program shows them: %s', (_, html, expected) => {
   const { body } = new DOMParser().parseFromString(withShownText(html), 'text/html');
   expect(body.querySelector('td')?.textContent).toBe(expected);
 });

@@ -2,10 +2,13 @@
 import { removeHiddenText, textsOf, textWithLines } from './copiedLines.ts';
 
 const HIDDEN = /mso-hide|mso-element:\s*comment|msocom/i;
+/** The fields of web shops for the quantity contain all numbers from 1 to 10, and don't tell which one is chosen. */
+const CHOICES = /<select\b.*?<\/select>/gis;
 const NEGATIVE = /sdval="-|3(?:"|&quot;):-|\[(?:Red|빨강)/i;
 
 /** Returns the same HTML if it is correct. */
-export function withShownText(html: string): string {
+export function withShownText(copied: string): string {
+  const html = copied.replace(CHOICES, '');
   if (!HIDDEN.test(html) && !NEGATIVE.test(html)) return html;
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
   const content = new DOMParser().parseFromString(html, 'text/html');
@@ -14,7 +17,9 @@ export function withShownText(html: string): string {
 }
 
 /** Returns the plain text that was copied together with the HTML, as the program shows it. */
-export function shownPlainText(text: string, html: string): string {
+export function shownPlainText(text: string, copied: string): string {
+  // The plain text contains the chosen number.
+  const html = copied.replace(CHOICES, '');
   const shown = withShownText(html);
   return shown === html ? text : textWithLines(new DOMParser().parseFromString(shown, 'text/html').body);
 }
