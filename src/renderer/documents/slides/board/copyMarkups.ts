@@ -9,7 +9,7 @@ import { currentExpectedUserId, invokeMain } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { addToast } from '../../../ui/index.ts';
 import { describeSlideError } from '../errorTexts.ts';
-import { isDrawable, listProjectSlides } from './drawOnPicture.ts';
+import { isDrawable, listProjectSlides, nodeIdIn } from './drawOnPicture.ts';
 
 export async function copyMarkups(
   nodes: readonly MovedNode[],
@@ -22,8 +22,7 @@ export async function copyMarkups(
   try {
     const { documents, isComplete } = await listProjectSlides(projects.from);
     if (!isComplete) throw codedError('markup_server_unavailable');
-    // Earlier versions of the program added the rotation of the image: "node@1".
-    const isCopied = (nodeId: string | null) => Object.hasOwn(newNodeIds, nodeId?.split('@')[0] ?? '');
+    const isCopied = (nodeId: string | null) => Object.hasOwn(newNodeIds, nodeIdIn(nodeId));
     const documentIds = documents.filter(({ sourceNodeId }) => isCopied(sourceNodeId)).map(({ id }) => id);
     if (documentIds.length === 0) return;
     const answer = await invokeMain('item-copy:copy-documents', {
