@@ -101,6 +101,8 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         object.set({ sornDraft: true, selectable: false, evented: false, excludeFromExport: true });
         canvas.add(object);
       }
+      // Undo also removes the last point of an unfinished measure.
+      store.setState({ canUndo: object !== null || surface.canUndo() });
       canvas.requestRenderAll();
     },
   };
@@ -265,6 +267,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       applyMode();
     },
     finish: () => run.finish?.(),
+    undoPoint: () => run.undo?.() ?? false,
     /** Call it before the page is saved and closed. */
     keepDrawing: () => run.leave?.(),
     /** Call it when another page is opened. Its first point would otherwise be connected with those of the last page. */

@@ -322,7 +322,7 @@ test('erases a shape together with its text', async () => {
   expect(surface.ownObjects()).toEqual([]);
 });
 
-test('continues counting after Ctrl+S, and keeps the counted items after Escape and when the user leaves', async () => {
+test('continues counting after Ctrl+S and undo, and keeps the counted items after Escape and when the user leaves', async () => {
   const { surface, editor, source } = await openPage([]);
   editor.chooseTool('count');
   const click = (x: number) => {
@@ -332,6 +332,8 @@ test('continues counting after Ctrl+S, and keeps the counted items after Escape 
   click(10);
   source.settle({ isLeaving: false });
   click(50);
+  click(400);
+  await surface.undo();
   editor.cancel();
   click(90);
   source.settle({ isLeaving: true });

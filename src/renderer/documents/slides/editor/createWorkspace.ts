@@ -263,7 +263,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     session,
     surface: {
       ...surface,
-      undo: () => trackInsert(surface.undo()),
+      // While the user is counting or measuring, undo would otherwise remove an older object, and keep the wrong click.
+      undo: async () => void (editor.undoPoint() || (await trackInsert(surface.undo()))),
       redo: () => trackInsert(surface.redo()),
     },
     editor,

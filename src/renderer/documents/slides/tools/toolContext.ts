@@ -23,6 +23,8 @@ export interface ToolRun {
   finish?(): void;
   /** Returns false if there was nothing to cancel. */
   cancel?(): boolean;
+  /** Removes the last point. Returns false if there was none. */
+  undo?(): boolean;
   /**
    * Called instead of `cancel` if the user presses Escape or selects another tool, and before the page is saved and
    * closed. Returns false if there was nothing to keep.
