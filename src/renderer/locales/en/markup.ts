@@ -162,7 +162,7 @@ const markup: English<typeof korean> = {
   hints: {
     polygon: 'Click each corner. Double-click or press Enter to finish.',
     area: 'Click each corner. Double-click or press Enter to finish.',
-    count: 'Click each item to count it. Press Enter to finish. To remove an item later, use the eraser.',
+    count: 'Click each item to count it. Press Enter to finish.',
     calibrate: 'Click two points with a known distance between them.',
     length: 'Click two points. Hold Shift to keep it straight.',
     magicWand: 'Click a room on the plan to fill it. Alt-click to remove the fill.',

@@ -154,7 +154,7 @@ const markup = {
   hints: {
     polygon: '모서리를 하나씩 클릭하고, 더블클릭이나 Enter로 마쳐요.',
     area: '모서리를 하나씩 클릭하고, 더블클릭이나 Enter로 마쳐요.',
-    count: '세려는 것을 하나씩 클릭하고, Enter로 마쳐요. 잘못 센 것은 나중에 지우개로 지워요.',
+    count: '세려는 것을 하나씩 클릭하고, Enter로 마쳐요.',
     calibrate: '길이를 아는 두 점을 클릭하세요.',
     length: '두 점을 클릭하세요. Shift를 누르면 반듯해져요.',
     magicWand: '도면에서 칠할 공간을 클릭하세요. Alt+클릭하면 지워져요.',
