@@ -38,3 +38,16 @@ test('layers edges between their frame and its content, and dragged nodes above 
   const carried = createFlowNodes()({ scene, mounted, draft }).find(({ id }) => id === 'inside');
   expect(carried?.zIndex).toBeGreaterThan(layer('over'));
 });
+
+test('shows frames of somebody else that are nested thousands of levels deep', () => {
+  const frames = Array.from({ length: 20_000 }, (_, level): BoardNode => {
+    return {
+      id: `${level}`,
+      type: 'frameNode',
+      position: { x: 1, y: 0 },
+      data: {},
+      parentId: level ? `${level - 1}` : '',
+    };
+  });
+  expect(createScene(frames.toReversed()).items.at(-1)).toMatchObject({ id: '19999', x: 20_000 });
+});

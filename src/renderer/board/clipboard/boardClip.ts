@@ -115,15 +115,20 @@ function wordsOf(node: BoardNode): string {
 export function inReadingOrder(nodes: readonly BoardNode[]): BoardNode[] {
   const ids = new Set(nodes.map(({ id }) => id));
   const children = Map.groupBy(nodes, ({ parentId }) => (parentId && ids.has(parentId) ? parentId : ''));
-  const inFrame = (id: string): BoardNode[] => {
+  const inFrame = (id: string) => {
     const items = (children.get(id) ?? []).map((node) => {
       return { id: node.id, node, ...node.position, ...sizeOf(node) };
     });
-    return readingRows(items)
-      .flat()
-      .flatMap(({ node }) => [node, ...inFrame(node.id)]);
+    return readingRows(items).flat();
   };
-  return inFrame('');
+  const ordered: BoardNode[] = [];
+  const waiting = inFrame('').toReversed();
+  // This is not recursive, because somebody else can nest frames thousands of levels deep.
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    ordered.push(next.node);
+    for (const item of inFrame(next.id).toReversed()) waiting.push(item);
+  }
+  return ordered;
 }
 
 /** Also returns true for videos and 3D models, because other programs get the preview image of these. */

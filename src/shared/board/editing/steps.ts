@@ -141,9 +141,13 @@ function listChanges(list: CollectionKey, before: readonly StoredRecord[], after
 function withBoardPositions(changes: readonly RecordChange[], nodes: readonly BoardNode[]): readonly RecordChange[] {
   if (!changes.some(({ before }) => before?.parentId)) return changes;
   const nodesById = byId(nodes);
+  const removed = new Set(changes.filter(({ after }) => !after).map(({ id }) => id));
   return changes.map((change) => {
     const node = nodesById.get(change.id);
-    return node?.parentId ? { ...change, boardPosition: boardPositionOf(node, nodesById) } : change;
+    // Undo restores frames that are removed together with their content.
+    return node?.parentId && !removed.has(node.parentId)
+      ? { ...change, boardPosition: boardPositionOf(node, nodesById) }
+      : change;
   });
 }
 
