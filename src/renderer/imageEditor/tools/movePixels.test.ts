@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest';
+import type { RasterLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import { createImageEditor } from '../editor/imageEditor.ts';
@@ -96,15 +97,24 @@ test('limits copies and shapes to the document if they are too large for a canva
   vi.unstubAllGlobals();
 });
 
-test('paints on a new layer if the active one is too far outside the document', () => {
+test('paints on a new layer if the active one is too far outside the document, or a masked AI result', () => {
   const { doc } = createNewImageDocument({ width: 8000, height: 6000 }, 'transparent');
   const near = createRasterLayer('Near', { x: -4000, y: 0, width: 8000, height: 6000 });
   const far = createRasterLayer('Far', { x: 17_000, y: 13_000, width: 8000, height: 6000 });
-  const editor = createImageEditor(createEditorDocument({ ...doc, layers: [near, far], activeLayerId: near.id }));
-  expect(paintTarget(editor)?.layerId).toBe(near.id);
-  editor.chooseLayer(far.id);
-  expect(paintTarget(editor, { addsLayer: false })?.layerId).toBe(far.id);
-  expect([near.id, far.id]).not.toContain(paintTarget(editor)?.layerId);
+  const origin = { tool: 'imgEdit', jobId: 'job' };
+  const [whole, masked] = ['whole', 'masked'].map((id) => ({ ...near, id, origin })) as [RasterLayer, RasterLayer];
+  masked.mask = { fill: 0, enabled: true, x: 0, y: 0, width: 100, height: 100 };
+  const layers = [near, far, whole, masked];
+  const editor = createImageEditor(createEditorDocument({ ...doc, layers, activeLayerId: near.id }));
+  for (const { id } of [near, whole]) {
+    editor.chooseLayer(id);
+    expect(paintTarget(editor)?.layerId).toBe(id);
+  }
+  for (const { id } of [far, masked]) {
+    editor.chooseLayer(id);
+    expect(paintTarget(editor, { addsLayer: false })?.layerId).toBe(id);
+    expect(layers.map((layer) => layer.id)).not.toContain(paintTarget(editor)?.layerId);
+  }
 });
 
 test('paints neither on a hidden layer nor in a hidden group', () => {
