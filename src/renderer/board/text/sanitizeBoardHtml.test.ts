@@ -11,6 +11,8 @@ test.each([
     '<span style="color: red">Oak</span><span style="background: url(/a); font-weight: normal;">Linen</span>',
     'Oak<span style="font-weight: normal">Linen</span>',
   ],
+  // Thousands of paragraphs that repeat hundreds of open tags would freeze the window.
+  ['<p><b a="1"><b a="2">Oak<p>Linen<p>Cork', '<p><b><b>Oak</b></b></p><p>Linen</p><p>Cork</p>'],
 ])('removes everything but plain tags from stored HTML: %s', (html, shown) => {
   expect(sanitizeBoardHtml(html)).toBe(shown);
 });

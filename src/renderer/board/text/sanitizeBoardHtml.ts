@@ -12,10 +12,16 @@ import {
   replaceBlocks,
   replaceListItems,
 } from './copiedLines.ts';
+import { renameFormatting, restoreFormatting, withRenamed } from './formattingTags.ts';
 
 const ALLOWED_TAGS = 'b strong i em u s strike del sub sup code mark span br div p ul ol li'.split(' ');
 /** Even harmless attributes are removed, because the canvas identifies its own elements by `data-` attributes. */
-const PLAIN_MARKUP = { ALLOWED_TAGS, ALLOWED_ATTR: ['style'], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false };
+const PLAIN_MARKUP = {
+  ALLOWED_TAGS: withRenamed(ALLOWED_TAGS),
+  ALLOWED_ATTR: ['style'],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+};
 /** The only allowed styles. The browser uses them for normal words inside a text that is completely bold or italic. */
 const PLAIN_LETTERS = /font-(weight|style): normal/g;
 /** More texts than a large board contains. When the cache is full, it is cleared. */
@@ -32,14 +38,14 @@ export function sanitizeBoardHtml(html: unknown): string {
   if (!/[<&]/.test(html)) return html;
   const known = clean.get(html);
   if (known !== undefined) return known;
-  const body = DOMPurify.sanitize(html, { ...PLAIN_MARKUP, RETURN_DOM: true }) as HTMLElement;
+  const body = DOMPurify.sanitize(renameFormatting(html), { ...PLAIN_MARKUP, RETURN_DOM: true }) as HTMLElement;
   for (const element of body.querySelectorAll('span, [style]')) {
     const plain = element.getAttribute('style')?.match(PLAIN_LETTERS);
     if (plain) element.setAttribute('style', plain.join('; '));
     else if (element.localName === 'span') element.replaceWith(...element.childNodes);
     else element.removeAttribute('style');
   }
-  const result = body.innerHTML;
+  const result = restoreFormatting(body.innerHTML);
   if (clean.size >= MAX_KEPT) clean.clear();
   clean.set(html, result);
   return result;

@@ -14,6 +14,7 @@ test.each([
     '<p style="color: red; background: url(https://a.example)">a</p>',
     '<p style="color: red">a</p>',
   ],
+  ['repeated tags', '<p><b style="color: red">a<p>b', '<p><b style="color: red">a</b></p><p>b</p>'],
   ['data and ARIA attributes', '<p data-a="1" aria-label="b">a</p>', '<p>a</p>'],
 ])('removes %s', (_, html, clean) => {
   expect(sanitizeVrInfoHtml(html)).toBe(clean);

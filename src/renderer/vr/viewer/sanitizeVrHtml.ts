@@ -4,6 +4,7 @@
  */
 import createPurifier, { type Config, type DOMPurify } from 'dompurify';
 import { textWithLines } from '../../board/text/copiedLines.ts';
+import { renameFormatting, restoreFormatting, withRenamed } from '../../board/text/formattingTags.ts';
 
 /** Text that is pasted from web pages has long styles. */
 const MAX_INPUT_LENGTH = 200_000;
@@ -21,7 +22,7 @@ const ALLOWED_VALUE = /^[\w\s#.,%()+-]{1,120}$/;
 const FORBIDDEN_VALUE = /(url|expression)\s*\(|javascript:|[\\<>@]/i;
 
 const SETTINGS: Config = {
-  ALLOWED_TAGS,
+  ALLOWED_TAGS: withRenamed(ALLOWED_TAGS),
   ALLOWED_ATTR: ['style'],
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
@@ -34,7 +35,8 @@ let purifier: DOMPurify | null = null;
 export function sanitizeVrInfoHtml(value: unknown): string {
   if (typeof value !== 'string' || !value.trim()) return '';
   purifier ??= createOwnPurifier();
-  return purifier.isSupported ? purifier.sanitize(value.slice(0, MAX_INPUT_LENGTH), SETTINGS).trim() : '';
+  if (!purifier.isSupported) return '';
+  return restoreFormatting(purifier.sanitize(renameFormatting(value.slice(0, MAX_INPUT_LENGTH)), SETTINGS)).trim();
 }
 
 /** Creates a separate instance, because its hook must not affect other users of the library. */
@@ -69,6 +71,6 @@ export function sanitizeVrInlineStyle(style: unknown): string {
 export function vrInfoHtmlToText(html: unknown): string {
   if (typeof html !== 'string' || !html.trim() || typeof DOMParser === 'undefined') return '';
   // Descriptions are shown with the line breaks of their HTML.
-  const { body } = new DOMParser().parseFromString(html.replaceAll('\n', '<br>'), 'text/html');
+  const { body } = new DOMParser().parseFromString(renameFormatting(html).replaceAll('\n', '<br>'), 'text/html');
   return textWithLines(body).replace(/\n+/g, '\n');
 }
