@@ -156,6 +156,16 @@ test('keeps a page after kills and lost responses, and continues on a second com
   await other.keyboard.type('.');
   await other.getByText('저장됨').waitFor();
   expect(await second.opened()).toEqual([{ kind: 'address', target: 'https://example.com/oak' }]);
+
+  // What the user types while a new page is being created must not go into the open one.
+  await cloud.fault({ path: '/rest/v1/rpc/', effect: 'delay', ms: 500 });
+  await button(other, '새 페이지').click();
+  await other.keyboard.type('욕실');
+  await cloud.clearFaults();
+  await other.getByLabel('페이지 제목').and(other.locator(':focus')).waitFor(PATIENCE);
+  await other.getByRole('link', { name: '현장 메모 복사본' }).click();
+  await words(other).getByText('만들기!').waitFor(PATIENCE);
+  expect(await words(other).innerText()).not.toContain('욕실');
   expect(again.log()).not.toContain('[pages] IPC handler failed');
 });
 

@@ -18,6 +18,7 @@ import { openPage, openPageFromHere } from '../../platform/pages/navigation.ts';
 import { exportNameOf } from '../../project/exportNames.ts';
 import { untilImported } from '../../project/files/runningImports.ts';
 import { addToast, confirm } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { showConflictNotice } from '../conflictNotice.ts';
 import type { CopyTarget } from '../items/itemCopies.ts';
 import { notifyCopied } from '../items/notifyCopied.ts';
@@ -42,6 +43,9 @@ const creations = createSingleFlight<void>();
 /** Creates a page and opens it with the focus in the title. */
 export async function createPage(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
+  // Until the new page is open, what the user types at once would be written into the previous one.
+  workArea.current?.blur();
+  getSelection()?.removeAllRanges();
   await creations.run(boardId, () =>
     attempt(async () => {
       const page = await lists.createPage(boardId);
