@@ -10,7 +10,7 @@ import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import { stampLookOf } from '../objects/figureStamps.ts';
 import { isLineObject, redrawLine } from '../objects/lines.ts';
 import { createPin } from '../objects/reviewMarks.ts';
-import { BOLD, type DashStyle, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
+import { BOLD, type DashStyle, DEFAULT_STYLE, dashArrayOf, dashStyleOf, withAlpha } from '../objects/style.ts';
 
 export interface TextLook {
   fontFamily: string;
@@ -224,6 +224,9 @@ function changeObject(surface: SlideCanvas, object: FabricObject, change: LookCh
   } else if (object instanceof FabricText) {
     changeText(object, change);
   } else if (!(object instanceof Group) && !object.sornDrawingMediaId) {
+    // A shape without a border, as AI drafts contain them, would become invisible and lose its color.
+    const hasBorder = object.stroke && object.strokeWidth;
+    if (filled === false && !hasBorder) object.set({ stroke: object.fill, strokeWidth: DEFAULT_STYLE.strokeWidth });
     const width = strokeWidth ?? object.strokeWidth;
     const isFilled = filled ?? (object.fill !== 'transparent' && object.fill !== null);
     const style = dash ?? dashStyleOf(object.strokeDashArray, object.strokeWidth);
