@@ -2,6 +2,7 @@
 import { FabricImage, type FabricObject, FabricText, Rect } from 'fabric';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { createMeasure, scaleOfMeasure } from '../objects/measures.ts';
+import { isOtherPlan } from './plans.ts';
 import { createSlideCanvas } from './slideCanvas.ts';
 
 const PAGE = {
@@ -71,6 +72,10 @@ test('forgets the scale of the page with its plan, so that the next image is not
   await surface.undo();
   await surface.undo();
   expect(scaleIn(50)).toBe(10);
+  surface.add(imageOf('other plan', 900, 200));
+  const { measure } = surface.page() ?? PAGE;
+  const warnings = [620, 1010].map((x) => isOtherPlan(surface.ownObjects(), measure, wallAt(x)));
+  expect(warnings, 'only beside the plan without a scale').toEqual([false, true]);
 });
 
 test('moves a plan with its marks, whose lengths only change with its scale, and a shape with its text', async () => {
