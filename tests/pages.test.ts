@@ -602,6 +602,21 @@ test('never deletes or changes what the user has not selected', async () => {
       '1. price\n2. payment\n3. time\nx\n2. payment\n3. time',
     ],
     [
+      'the lines below an indented one that are copied with it',
+      [
+        { type: 'bulletListItem', content: [text('hall')], children: [line(text('oak'))] },
+        line(text('ash')),
+        line(text('x')),
+      ],
+      async () => {
+        await clickAt('oak', 'Home');
+        await keys('Shift+ArrowDown', 'Shift+End', 'Control+c');
+        await clickAt('x');
+        await keys('Enter', 'Control+v');
+      },
+      'hall\noak\nash\nx\noak\nash',
+    ],
+    [
       'the prices of a web shop, a quoted mail and a spreadsheet',
       [line()],
       async () => {
