@@ -7,8 +7,8 @@ export type CellValue = string | number | boolean | null;
 const ROWS = 1000;
 const COLUMNS = 26;
 const CELL_TYPES = { string: 1, number: 2, boolean: 3 } as const;
-/** Wide enough for a date. */
-export const COLUMN_WIDTH = 110;
+/** Wide enough for a date and for ₩100,000,000. The editor shows longer numbers as "####". */
+export const COLUMN_WIDTH = 140;
 
 /** Strings that start with "=" are treated as formulas. */
 export function newWorkbook(sheetName: string, rows: readonly (readonly CellValue[])[] = []): WorkbookSnapshot {

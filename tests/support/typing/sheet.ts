@@ -1,4 +1,5 @@
 /** Two sheets, with cells that are typed, edited, copied, filled and calculated. */
+import { COLUMN_WIDTH } from '../../../src/shared/office/newWorkbook.ts';
 import type { WorkbookSnapshot } from '../../../src/shared/office/workbookSnapshot.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
 import {
@@ -262,7 +263,10 @@ export async function typeInSheets(desk: TypingDesk, options: TypingOptions): Pr
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   let addresses: string[] = [];
   let grid = { x: 0, y: 0 };
-  const pointOf = ([row, column]: Place) => ({ x: grid.x + 101 + 110 * column, y: grid.y + 32 + 24 * row });
+  const pointOf = ([row, column]: Place) => ({
+    x: grid.x + 46 + COLUMN_WIDTH * (column + 0.5),
+    y: grid.y + 32 + 24 * row,
+  });
   async function open(index: number): Promise<void> {
     const left = await page.locator('[data-sheet-editor]').elementHandle();
     await openAddress(page, addresses[index] ?? '');
