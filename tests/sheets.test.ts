@@ -296,6 +296,19 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     { A1: 'Desk', B1: 5, C1: 10, A2: 'Lamp', B2: 20, C2: 40 },
   ],
   [
+    'sorted names keep their prices, and a total is not sorted',
+    {
+      cellData: {
+        0: { 0: { v: 'Item' }, 1: { v: 'Price' } },
+        1: ITEMS[0],
+        2: ITEMS[1],
+        3: { 1: { f: '=SUM(B2:B3)' } },
+      },
+    },
+    ['@A2:A3', '>A2 정렬/오름차순', '@B1:B4', '>B2 정렬/내림차순', '@C1', '1', 'Enter'],
+    { A1: 'Item', B1: 'Price', C1: 1, A2: 'Desk', B2: 5, A3: 'Lamp', B3: 20, B4: 25 },
+  ],
+  [
     'colors that depend on amounts change no amount',
     {
       colorRule: '=$C2>5',

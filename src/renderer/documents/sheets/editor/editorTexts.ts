@@ -43,8 +43,17 @@ const CORRECTIONS = {
         insertColsRightSuffix: '열 삽입',
       },
     },
+    'sheets-sort-ui': {
+      error: { 'formula-array': '정렬하면 결과가 달라지는 수식이 있습니다. 합계를 빼고 품목만 선택하세요.' },
+    },
   },
-  en: {},
+  en: {
+    'sheets-sort-ui': {
+      error: {
+        'formula-array': 'Sorting would change the result of a formula. Select only the items, without totals.',
+      },
+    },
+  },
 };
 
 /** The editor looks for the name of its toolbar in its texts, but has none for it. */

@@ -31,6 +31,7 @@ import { type EditorLanguage, loadTexts } from './editorTexts.ts';
 import { EDITOR_THEME } from './editorTheme.ts';
 import { MENU } from './menu.ts';
 import { keepPastedCells } from './safePasting.ts';
+import { keepSortedRows } from './safeSorting.ts';
 import { keepTypedCells } from './safeTyping.ts';
 import { safeWorkbook } from './safeWorkbook.ts';
 import { shareCopies } from './sharedCopies.ts';
@@ -166,6 +167,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
 
   keepTypedCells(api, injector);
   keepPastedCells(api, injector);
+  keepSortedRows(api, injector);
   shareCopies(api, injector);
 
   /** Types into the selected cell again, after the user has used a text field of the page. */
