@@ -164,6 +164,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     void api.executeCommand(SetScrollRelativeCommand.id, offset);
   };
   container.addEventListener('pointermove', scroll, { capture: true });
+  // An address that is typed into the name box replaces the old one there. It would otherwise end up in the open cell.
+  container.addEventListener('pointerdown', async ({ target }) => {
+    if (!(target instanceof HTMLInputElement) || !target.closest('[data-u-comp="defined-name"]')) return;
+    await workbook.endEditingAsync();
+    target.select();
+  });
 
   keepTypedCells(api, injector);
   keepPastedCells(api, injector);
