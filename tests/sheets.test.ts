@@ -369,6 +369,15 @@ test('keeps the exact values of cells that are copied to another sheet', async (
   await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ A3: 12.345, B3: 1_000, C3: '00123' });
 });
 
+test('shows negative amounts with a sign in every currency format', async () => {
+  const page = await openSheet({ cellData: { 0: { 0: { v: -5_000 } } } });
+  await enter(page, ['@A1']);
+  await page.getByText('일반', { exact: true }).first().click();
+  await page.getByText('통화 반올림').click();
+  await enter(page, ['Control+c']);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), PATIENCE).toBe('-₩5,000');
+});
+
 test('loads no images of other servers, which could read the cells', async () => {
   const cellData = { 0: { 0: { v: 4711 } } };
   const page = await openSheet({ cellData });
