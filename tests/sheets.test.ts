@@ -369,6 +369,24 @@ test('keeps the exact values of cells that are copied to another sheet', async (
   await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ A3: 12.345, B3: 1_000, C3: '00123' });
 });
 
+test('keeps formulas that were filled down when their values are replaced', async () => {
+  const page = await openSheet({
+    cellData: { 0: { 0: { v: 7 }, 1: { f: '=A1*1' } }, 1: { 0: { v: 7 } }, 2: { 0: { v: 7 } } },
+  });
+  await enter(page, ['@B1', '+B1:B3', '@D1']);
+  const find = page.getByPlaceholder('찾기', { exact: true });
+  // The search is available a few seconds after the editor.
+  const search = () => page.keyboard.press('Control+h').then(() => find.isVisible());
+  await expect.poll(search, { ...PATIENCE, interval: 500 }).toBe(true);
+  await find.fill('7');
+  await page.getByPlaceholder('바꿀 문자열 입력').fill('8');
+  for (const name of ['찾기', '모두 바꾸기', '확인']) await button(page, name).click();
+  await expect.poll(() => storedCells(), PATIENCE).toEqual({ A1: 8, A2: 8, A3: 8, B1: 8, B2: 8, B3: 8 });
+  await page.keyboard.press('Escape');
+  await enter(page, ['@A3', '5', 'Enter']);
+  await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ A3: 5, B3: 5 });
+});
+
 test('shows negative amounts with a sign in every currency format', async () => {
   const page = await openSheet({ cellData: { 0: { 0: { v: -5_000 } } } });
   await enter(page, ['@A1']);
