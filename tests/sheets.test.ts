@@ -254,6 +254,12 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     { A1: 'Lamp', B1: 5 },
   ],
   [
+    'Enter leads to the next item beside the merged name of its group',
+    { mergeData: [{ startRow: 0, endRow: 2, startColumn: 0, endColumn: 0 }] },
+    ['Kitchen', 'Tab', 'Sink', 'Tab', '2', 'Enter', 'Oven', 'Enter'],
+    { A1: 'Kitchen', B1: 'Sink', C1: 2, B2: 'Oven' },
+  ],
+  [
     'what is typed after Ctrl+D replaces the copy',
     { cellData: ITEMS },
     ['@A3', 'Control+d', 'new', 'Enter'],

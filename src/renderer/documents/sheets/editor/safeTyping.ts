@@ -112,7 +112,8 @@ function keepRowStart(api: FUniver): void {
     if (!isEntry) return;
     const isSameRow = reached === [sheet.getSheetId(), row, column].join();
     if (keycode === KeyCode.TAB) {
-      if (!isSameRow) startColumn = column;
+      // Below a name that is merged over several rows, the next item would replace it.
+      if (!isSameRow) startColumn = cell.isMerged() && cell.getHeight() > 1 ? cell.getLastColumn() + 1 : column;
       const next = direction === Direction.RIGHT ? cell.getLastColumn() + 1 : column - 1;
       reached = [sheet.getSheetId(), row, next].join();
     } else if (direction === Direction.DOWN && (cell.isMerged() || (cell.getHeight() === 1 && cell.getWidth() === 1))) {
