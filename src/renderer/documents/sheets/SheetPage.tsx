@@ -241,7 +241,11 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
           label: t('remove'),
           icon: Trash2,
           danger: true,
-          run: () => void trashSheet({ ...row, title }),
+          run: () => {
+            // Otherwise, the text of an open cell would be saved after the deletion, and fail.
+            void editor.current?.finishTyping();
+            void trashSheet({ ...row, title });
+          },
         },
       ],
     },
