@@ -307,6 +307,16 @@ test('notes on a floor plan stay above it when a frame covers only its edge', ()
   expect(order()).toEqual(['left', 'frame', 'outside', 'earlier', 'later']);
 });
 
+test('notes and frames that already lie behind a floor plan stay in their frame', () => {
+  const canvas = open('left');
+  addNode(canvas, node('note', 'stickerNode', [300, 200, 40, 40]));
+  addNode(canvas, node('plan', 'referenceNode', [290, 100, 300, 200]));
+  addNode(canvas, node('room', 'frameNode', [250, 110, 100, 60]));
+  canvas.select({ nodes: ['left'] });
+  pull({ x: -1, y: 0 }, { x: -50, y: 0 })(canvas);
+  expect(['note', 'plan', 'room'].map((id) => placeOf(canvas, id)?.at(-1))).toEqual(['left', undefined, 'left']);
+});
+
 test('a frame that is drawn around a locked floor plan and its notes is copied with both', () => {
   const canvas = open('outside');
   toggleLock(canvas);

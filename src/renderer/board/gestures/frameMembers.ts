@@ -15,10 +15,15 @@ import { isTransparent } from '../nodes/nodeTraits.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
 
-/** Returns the innermost frame for a node at this place, or null. Nodes don't join a frame that would hide them. */
+/**
+ * Returns the innermost frame for a node at this place, or null. Nodes don't join a frame if something would hide them
+ * only there.
+ */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect, coversOf = findCovers(scene)): SceneItem | null {
   const isHidden = (frame: SceneItem) =>
-    coversOf(frame).some((cover) => cover.id !== node.id && containsPoint(cover, middleOf(place)));
+    coversOf(frame).some(
+      (cover) => containsPoint(cover, middleOf(place)) && isAboveOutside(scene, frame, node, cover.node),
+    );
   return scene.frames.findLast((frame) => liesIn(frame, node, place) && !isHidden(frame)) ?? null;
 }
 
@@ -145,6 +150,17 @@ function findCovers(scene: Scene, arriving: readonly { id: string }[] = []): (fr
     covers.set(frame.id, found);
     return found;
   };
+}
+
+/** Returns whether the node would be above the cover if it were not in the frame. New nodes are put on top. */
+function isAboveOutside({ nodes, byId }: Scene, frame: SceneItem, node: BoardNode, cover: BoardNode): boolean {
+  if (node.type !== 'frameNode' && !nodes.includes(node)) return true;
+  const around = new Set<string | undefined>([undefined]);
+  for (let id: string | undefined = frame.id; id; id = byId.get(id)?.node.parentId) around.add(id);
+  // What is in another frame has the layer of that frame.
+  let rival: BoardNode | undefined = cover;
+  while (rival && !around.has(rival.parentId)) rival = byId.get(String(rival.parentId))?.node;
+  return rival !== undefined && (layerOf(node) - layerOf(rival) || nodes.indexOf(node) - nodes.indexOf(rival)) > 0;
 }
 
 function liesIn(area: Rect, { type }: BoardNode, place: Rect): boolean {
