@@ -57,7 +57,7 @@ export interface DesktopOptions {
   pagePatienceMs?: number;
   /** Address of the release feed, and the public key that releases must be signed with. */
   updates?: { feed: string; publicKey: string } | null;
-  /** Changes the JSON text of every message from a page before it is parsed. */
+  /** Changes the JSON text of every message from and to a page. */
   cleanMessage?: (json: string) => string;
   /** Returns the address to open in the user's browser instead of the given one. */
   prepareAddress?: (address: string) => Promise<string>;

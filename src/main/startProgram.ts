@@ -43,7 +43,7 @@ export async function startProgram(): Promise<void> {
     headless: env.TARVEXBRD_HEADLESS === '1',
     testing: env.TARVEXBRD_TESTING === '1',
     updates: PROGRAM.updates,
-    // Messages from pages may be stored in a database that refuses some characters.
+    // A database would refuse some characters of pages, and texts of somebody else could freeze them.
     cleanMessage: cleanJsonText,
     prepareAddress: withBrowserPass,
   });

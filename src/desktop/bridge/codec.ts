@@ -19,8 +19,7 @@ export interface Codec {
 
 /**
  * Encodes values into frames and decodes them, on both sides of the bridge. The function is sent to pages as source
- * text, so it must not use anything from outside its body. `clean` changes the JSON text of a frame before it is
- * parsed.
+ * text, so it must not use anything from outside its body. `clean` changes the JSON text of all frames.
  */
 export function createCodec(clean: (json: string) => string = (json) => json): Codec {
   const { parse, stringify } = JSON;
@@ -87,7 +86,7 @@ export function createCodec(clean: (json: string) => string = (json) => json): C
     const specials: Special[] = [];
     const chunks: Uint8Array[] = [];
     const plain = extract(value, [], specials, chunks);
-    const text = encoder.encode(stringify([plain, specials]));
+    const text = encoder.encode(clean(stringify([plain, specials])));
     const head = new Uint8Array(lengthSize + text.length);
     new DataView(head.buffer).setUint32(0, text.length);
     head.set(text, lengthSize);

@@ -7,6 +7,7 @@ const CASES: [name: string, text: string, clean: string][] = [
   ['a whole emoji between halves', '\ude00\ud83d\ude00\ud83d', '😀'],
   ['halves that a null character kept apart', '\ud83d\0\ude00', ''],
   ['an escape that somebody has written', String.raw`\u0000 \\ud83d`, String.raw`\u0000 \\ud83d`],
+  ['the 31st accent of a letter', `a${'\u0301'.repeat(99)}b\u0301`, `a${'\u0301'.repeat(30)}b\u0301`],
   ['other control characters', 'a\tb\n\x01', 'a\tb\n\x01'],
 ];
 

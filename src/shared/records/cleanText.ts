@@ -2,11 +2,19 @@
  * Removes characters that PostgreSQL can't store in JSON: null characters and unpaired surrogates, which remain when an
  * emoji is cut in half. A single one would prevent a whole board from being saved. They are invisible, so nobody misses
  * them.
+ *
+ * Also limits a letter to 30 accents, like Unicode's stream-safe text. No language needs more, and a window that shows a
+ * letter with many thousands of them freezes.
  */
+
+/** Thai and Lao AM and the skin colors of emojis belong to their letter, too. */
+const ACCENT = String.raw`[\p{M}\p{EMod}\u0e33\u0eb3]`;
+/** Invisible characters between accents don't make them harmless. */
+const EXCESS_ACCENT = new RegExp(String.raw`${ACCENT}(?<=(?:${ACCENT}\p{Cf}*){31})`, 'gu');
 
 export function cleanText(text: string): string {
   const whole = text.isWellFormed() ? text : text.replace(/[\ud800-\udfff]/gu, '');
-  return whole.includes('\0') ? whole.replaceAll('\0', '') : whole;
+  return whole.replaceAll('\0', '').replace(EXCESS_ACCENT, '');
 }
 
 /** Cleans all strings and keys in a JSON value. Returns the same value if it is already clean. */
@@ -34,6 +42,10 @@ function cleaned(value: unknown): unknown {
 
 /** Cleans serialized JSON, which is much faster than parsing it. */
 export function cleanJsonText(json: string): string {
+  return withoutUnstorable(json).replace(EXCESS_ACCENT, '');
+}
+
+function withoutUnstorable(json: string): string {
   if (!/\\u(?:0000|d[89a-f])/i.test(json)) return json;
   const kept: string[] = [];
   let start = 0;

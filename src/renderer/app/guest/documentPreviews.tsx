@@ -6,6 +6,7 @@ import type { StoreApi } from 'zustand';
 import { isSameValue } from '../../../shared/board/content/plainValues.ts';
 import { GUEST_ROUTES, type GuestPreview } from '../../../shared/board/guestPage.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
+import { cleanJson } from '../../../shared/records/cleanText.ts';
 import { textOf } from '../../../shared/records/looseValues.ts';
 import { memberOf } from '../../../shared/records/memberOf.ts';
 import { ownTitle } from '../../../shared/records/untitled.ts';
@@ -124,7 +125,7 @@ function usePreview<Kind extends GuestPreview['kind']>(
       requests += 1;
       const own = requests;
       const response = await request(GUEST_ROUTES.previews + encodeURIComponent(documentId), ticket);
-      const loaded = response.ok ? ((await response.json()) as GuestPreview) : null;
+      const loaded = response.ok ? cleanJson((await response.json()) as GuestPreview) : null;
       // A slow answer must not replace a newer one, because it can contain what the studio has hidden since.
       if (!isShown || own < answered || (!loaded && response.status !== 404)) return;
       answered = own;
