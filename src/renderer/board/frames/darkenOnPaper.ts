@@ -60,7 +60,7 @@ function isClearAt(item: HTMLElement, place: Point): boolean {
 }
 
 /** Returns a point under the words. A text is often much wider than its words, so its middle can be beside them. */
-function placeOfWords(area: Rect, textAlign: string): Point {
+export function placeOfWords(area: Rect, textAlign: string): Point {
   const { x, y } = middleOf(area);
   if (textAlign === 'center') return { x, y };
   return { x: textAlign === 'right' ? area.x + area.width - WORDS_INSET : area.x + WORDS_INSET, y };

@@ -317,6 +317,17 @@ test('notes and frames that already lie behind a floor plan stay in their frame'
   expect(['note', 'plan', 'room'].map((id) => placeOf(canvas, id)?.at(-1))).toEqual(['left', undefined, 'left']);
 });
 
+test.each([
+  ['on a floor plan stays above it', 550, undefined],
+  ['beside a floor plan belongs to the frame', -50, 'frame'],
+])('a short text %s, also if its box reaches over the edge', (_, x, parentId) => {
+  const canvas = open();
+  addNode(canvas, node('plan', 'referenceNode', [0, 1000, 600, 200]));
+  addNode(canvas, node('frame', 'frameNode', [x - 50, 1010, 300, 100]));
+  addNode(canvas, { ...node('text', 'textNode', [x, 1050, 240, 40]), data: { textStyle: { textAlign: 'left' } } });
+  expect(placeOf(canvas, 'text')?.at(-1)).toBe(parentId);
+});
+
 test('a frame that is drawn around a locked floor plan and its notes is copied with both', () => {
   const canvas = open('outside');
   toggleLock(canvas);

@@ -10,20 +10,21 @@ import type { BoardCanvasCore, Selection } from '../canvas/canvas.ts';
 import { createScene, layerOf, type Scene, type SceneItem, sizeOf } from '../canvas/scene.ts';
 import { isInsideAny, movableItems, withContent } from '../canvas/selection.ts';
 import { middleOf } from '../edges/boardEdges.ts';
+import { placeOfWords } from '../frames/darkenOnPaper.ts';
 import { itemsOn } from '../frames/itemsOn.ts';
 import { isTransparent } from '../nodes/nodeTraits.ts';
 import type { BoardEdit } from '../store/openBoard.ts';
 import { movedStroke, strokeBounds } from '../strokes/flowStrokes.ts';
+import { textStyleOf } from '../text/textStyle.ts';
 
 /**
  * Returns the innermost frame for a node at this place, or null. Nodes don't join a frame if something would hide them
  * only there.
  */
 export function frameFor(scene: Scene, node: BoardNode, place: Rect, coversOf = findCovers(scene)): SceneItem | null {
+  const seen = node.type === 'textNode' ? placeOfWords(place, textStyleOf(node).textAlign) : middleOf(place);
   const isHidden = (frame: SceneItem) =>
-    coversOf(frame).some(
-      (cover) => containsPoint(cover, middleOf(place)) && isAboveOutside(scene, frame, node, cover.node),
-    );
+    coversOf(frame).some((cover) => containsPoint(cover, seen) && isAboveOutside(scene, frame, node, cover.node));
   return scene.frames.findLast((frame) => liesIn(frame, node, place) && !isHidden(frame)) ?? null;
 }
 
