@@ -7,7 +7,8 @@ test('prints white texts and strokes dark, except on photos and shapes', () => {
     `<div data-item data-look="bare"><p data-node-content data-left="${left}" style="color: ${color}">a</p></div>`;
   const stroke = (left: number) => `<path data-left="${left}" style="stroke: rgb(255, 255, 255)"></path>`;
   const shown = document.createElement('div');
-  shown.innerHTML = `<div data-item data-left="100"></div>
+  // The image in it could not be loaded.
+  shown.innerHTML = `<div data-item data-left="100"><img alt=""></div>
     ${text(0, 'rgb(255, 255, 255)')}${text(100, 'rgb(255, 255, 255)')}${text(0, 'rgb(70, 90, 255)')}
     <div data-strokes><svg>${stroke(0)}${stroke(100)}</svg></div>`;
   const copy = shown.cloneNode(true) as HTMLElement;

@@ -4,6 +4,7 @@ import { nodeKindOf } from '../../../shared/board/nodes/nodeKinds.ts';
 import type { SceneItem } from '../canvas/scene.ts';
 import { middleOf } from '../edges/boardEdges.ts';
 import { defaultTextColorOf, isTransparent } from '../nodes/nodeTraits.ts';
+import { naturalSizeOf, picturesIn } from './printPictures.ts';
 
 /** The distance between the border of a text and the point that decides what is under its words. */
 const WORDS_INSET = 4;
@@ -51,7 +52,8 @@ export function darkenOnPaper(shown: HTMLElement, copy: HTMLElement, hasPaper = 
 
 /** The page is visible beside the object of a cut-out image. */
 function isClearAt(item: HTMLElement, place: Point): boolean {
-  const picture = item.querySelector<HTMLImageElement | HTMLCanvasElement>('img, canvas');
+  // Drawing an image that could not be loaded throws an error.
+  const picture = picturesIn(item).find((shown) => naturalSizeOf(shown).width);
   const pen = picture && new OffscreenCanvas(1, 1).getContext('2d');
   if (!pen) return false;
   const { x, y, width, height } = picture.getBoundingClientRect();

@@ -44,6 +44,6 @@ async function encodePicture(shown: Picture, density: number): Promise<Blob> {
   return surface.convertToBlob(isOpaque(pen) ? { type: 'image/jpeg', quality: QUALITY } : { type: 'image/png' });
 }
 
-function naturalSizeOf(shown: Picture): Size {
+export function naturalSizeOf(shown: Picture): Size {
   return shown instanceof HTMLImageElement ? { width: shown.naturalWidth, height: shown.naturalHeight } : shown;
 }
