@@ -170,7 +170,9 @@ async function fillAt(editor: ImageEditor, point: Point): Promise<void> {
   if (!target) return;
   const { tolerance, isContiguous, allLayers, opacity } = toolOptions.getState().fill;
   const found = await editor.work(async () => {
-    const bands = await pixelsFor(editor, allLayers && target.field === 'canvas' ? null : target);
+    // A new layer has no colors, so a click would fill all of it.
+    const isEveryLayer = target.addLayer || (allLayers && target.field === 'canvas');
+    const bands = await pixelsFor(editor, isEveryLayer ? null : target);
     return selectColor(editor.doc(), bands, point, { tolerance, isContiguous });
   });
   const painting = found && startPainting(editor, target);
