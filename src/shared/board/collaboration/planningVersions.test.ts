@@ -74,9 +74,19 @@ test.each<[string, PlainRecord]>([
   ['a live task', { place: 0, moved: '', fields: { '': { toString: 1, valueOf: 1 } } }],
   ['a task without fields', { place: 0, moved: '', fields: null }],
   ['a deleted task', { deleted: { toString: 1, valueOf: 1 } }],
-  ['a version that would always be the newest', { place: 0, moved: '~', fields: { '': '~' } }],
 ])('ignores invalid versions: %s', (_case, version) => {
   const mine = edited(stored, [{ ...a, days: 2 }, b]);
   const theirs = { entries: [a, b], versions: { a: version } } as unknown as VersionedList;
   expect(joinPlanningLists(mine, theirs).entries).toEqual(mine.entries);
+});
+
+test.each(['~', 'zzzzzzzzz-x'])('replaces the version "%s", which is newer than any time', (version) => {
+  let list: VersionedList = { entries: [a, b], versions: { a: { place: 0, moved: version, fields: { '': version } } } };
+  const sizes = [2, 3, 4].map((days) => {
+    const next = edited(list, [b, { ...a, days }]);
+    expect(joinPlanningLists(list, next)).toEqual(next);
+    list = next;
+    return JSON.stringify(next).length;
+  });
+  expect(sizes[2]).toBe(sizes[1]);
 });

@@ -86,16 +86,14 @@ function readList({ entries, versions }: VersionedList) {
   const stored = new Map(Object.entries(versions ?? {}).map(([id, value]) => [id, recordOf(value)]));
   const fieldsOf = (id: string) => {
     const { fields, deleted } = stored.get(id) ?? {};
-    return new Map(
-      Object.entries({ '': deleted, ...recordOf(fields) }).map(([name, value]) => [name, versionFrom(value)]),
-    );
+    return new Map(Object.entries({ '': deleted, ...recordOf(fields) }).map(([name, value]) => [name, textOf(value)]));
   };
   const live = new Map(
     itemsOf(entries).map((item, index): [string, Entry] => {
       const id = String(item.id);
       const { place, moved } = stored.get(id) ?? {};
       const isPlaced = typeof place === 'number' && Number.isFinite(place);
-      return [id, { item, fields: fieldsOf(id), place: isPlaced ? place : index, moved: versionFrom(moved) }];
+      return [id, { item, fields: fieldsOf(id), place: isPlaced ? place : index, moved: textOf(moved) }];
     }),
   );
   const deletedIds = [...stored.keys()].filter((id) => !live.has(id));
@@ -116,16 +114,18 @@ function latestOf(fields: ReadonlyMap<string, string>): string {
   return [...fields.values()].toSorted().at(-1) ?? '';
 }
 
-/** Ignores versions in another form, because no later edit might be newer. */
-function versionFrom(stored: unknown): string {
-  const version = textOf(stored);
-  return /^[\da-z]{9}-/.test(version) ? version : '';
-}
-
-/** Newer than all known versions, even if the clock of this computer is slow. */
+/**
+ * Newer than all known versions, even if the clock of this computer is slow, or somebody has written one that no time exceeds.
+ * Such a version stays in front of the later ones.
+ */
 function nextVersion(known: readonly string[], writer: number): string {
-  const newest = Number.parseInt(known.toSorted().at(-1) ?? '', 36) || 0;
-  return `${Math.max(Date.now(), newest + 1)
-    .toString(36)
-    .padStart(9, '0')}-${writer.toString(36)}`;
+  const newest = known.toSorted().at(-1) ?? '';
+  const versionAfter = (prefix: string) => {
+    const time = Number.parseInt(newest.slice(prefix.length), 36) || 0;
+    return `${prefix}${Math.max(Date.now(), time + 1)
+      .toString(36)
+      .padStart(9, '0')}-${writer.toString(36)}`;
+  };
+  const next = versionAfter(newest.replace(/[\da-z]{9}-[\da-z]+$/, ''));
+  return next > newest ? next : versionAfter(newest);
 }
