@@ -1,5 +1,6 @@
 import { Calendar } from 'lucide-react';
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
+import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { textOf } from '../../locales/index.ts';
 import { addToast } from '../../ui/index.ts';
@@ -8,7 +9,7 @@ import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import { FIRST_DAY, LAST_DAY, readDate, showDate } from '../dateText.ts';
 import styles from './DayField.module.css';
 
-/** The start of a current task can be corrected by so many days without typing the year. */
+/** A task can be moved to a day that is so many days ago without typing the year. */
 const DAYS_AGO = 31;
 
 interface DayFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -37,7 +38,9 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
   const finishTyping = (): boolean => {
     if (!isTyping) return true;
     const today = dateKeyOf(new Date());
-    const next = readDate(draft, today, value > today ? 0 : DAYS_AGO);
+    const [newYear, monthAgo] = [`${today.slice(0, 4)}-01-01`, addDaysToKey(today, -DAYS_AGO)];
+    // For a planned day, "12/28" typed in January may be the end of this year.
+    const next = readDate(draft, value > today && monthAgo < newYear ? newYear : monthAgo, 0);
     // Without a year, accept only a day that is also near the shown one. Otherwise, the task could move to the wrong year, where
     // nobody sees it.
     const day = next === readDate(draft, value) ? next : null;
