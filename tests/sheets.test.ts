@@ -290,6 +290,35 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     { A1: 2, C1: 0 },
   ],
   [
+    'pasted amounts and dates are read as they are written, and replace all cells below them',
+    {
+      cellData: {
+        0: { 0: { f: '=1+1' }, 1: { f: '=SUM(A1:A5)' } },
+        1: { 0: { v: 7 } },
+        2: { 0: { v: 7 } },
+      },
+    },
+    [
+      `<table><tr><td><p>₩222,000</p></td></tr><tr><td rowspan="2">-₩ 20,000 </td></tr><tr></tr>
+      <tr><td sdval="-5000">5,000</td></tr><tr><td><p>3</p><p>45,000</p></td></tr>
+      <tr><td>27-01-25</td></tr><tr><td>00123</td></tr><tr><td>25-01</td></tr></table>`,
+      '@C1',
+      '27.1.25',
+      'Enter',
+    ],
+    {
+      A1: 222_000,
+      B1: 197_000,
+      C1: 46_412,
+      A2: -20_000,
+      A4: -5_000,
+      A5: '3\r45,000',
+      A6: 46_412,
+      A7: '00123',
+      A8: '25-01',
+    },
+  ],
+  [
     'a total stays the same when the user tries to drag a row',
     { cellData: { ...ITEMS, 2: { 1: { f: '=SUM(B1:B2)' } } } },
     ['@@1', '@@1:@3', '@C1', '1', 'Enter'],

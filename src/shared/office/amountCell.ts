@@ -1,5 +1,3 @@
-import type { CellSnapshot } from './workbookSnapshot.ts';
-
 /** Also matches the accounting formats of spreadsheets, which write spaces between the sign, the currency and the number. */
 const AMOUNT = /^(-?) *([₩$€£¥]?) *([1-9]\d{0,2}(?:,\d{3}){1,4}|0|[1-9]\d{0,14})(?:\.(\d{1,15}))? *(원?)$/;
 
@@ -7,7 +5,7 @@ const AMOUNT = /^(-?) *([₩$€£¥]?) *([1-9]\d{0,2}(?:,\d{3}){1,4}|0|[1-9]\d{
  * Returns a number for texts such as "1,000", "-₩20,000" and "500원", because sums leave out texts. Its format shows it as it
  * was written. Returns null for texts that aren't amounts, for example phone numbers, codes and sizes.
  */
-export function amountCell(text: string): Pick<CellSnapshot, 'v' | 's'> | null {
+export function amountCell(text: string): { v: number; s: { n: { pattern: string } } } | null {
   const [, sign = '', currency = '', digits = '', decimals = '', unit = ''] = AMOUNT.exec(text.trim()) ?? [];
   if (!currency && !unit && !digits.includes(',')) return null;
   const quoted = (symbol: string) => symbol && `"${symbol}"`;
