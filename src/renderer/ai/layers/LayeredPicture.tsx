@@ -14,6 +14,7 @@ import { openStage } from '../board/stage.ts';
 import { failureText } from '../run/failures.ts';
 import { aiJobs } from '../run/jobs.ts';
 import { cancelJob, discardRun, resubmit } from '../run/runs.ts';
+import { useListOfUnknownJob } from '../run/useWaitingView.ts';
 import { waitingViewOf } from '../run/waitingView.ts';
 import { drawLayers } from './drawLayers.ts';
 import styles from './Layers.module.css';
@@ -91,6 +92,7 @@ function LayerProgress({ jobId }: { jobId: string }) {
   const { assets } = useCanvas();
   const job = useStore(aiJobs.store, ({ jobs }) => jobs.get(jobId) ?? null);
   const isMissing = useStore(aiJobs.store, ({ missing }) => missing.has(jobId));
+  useListOfUnknownJob(!job && isMissing);
   if (!job && !isMissing) return null;
   const userId = currentExpectedUserId();
   const view = waitingViewOf({ ownerUserId: userId ?? '', failure: null }, job, { userId, isMissing });

@@ -73,6 +73,9 @@ export function findItemRun(jobId: string): SavedRun | null {
   return itemOfRun(jobId)?.run ?? null;
 }
 
+export const isRunInItem = (nodes: readonly BoardNode[], jobId: string) =>
+  nodes.some(({ data }) => FIELD + jobId in data);
+
 /** Call it when the result was placed or the job has failed. */
 export function removeItemRun(jobId: string): void {
   const field = FIELD + jobId;

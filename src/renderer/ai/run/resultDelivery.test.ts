@@ -113,9 +113,10 @@ test.each<[string, SavedRun['destination']]>([
 
 test('leaves runs of another computer alone for a week', async () => {
   const { openWindow, acknowledged } = openComputer();
-  await openWindow({}, Date.now() + 6 * DAY_MS);
-  await new Promise((resume) => setTimeout(resume));
-  expect(acknowledged).not.toHaveBeenCalled();
-  const { jobs } = await openWindow({}, Date.now() + 8 * DAY_MS);
+  const { jobs } = await openWindow({}, Date.now() + 6 * DAY_MS);
+  // Its picture would show the progress forever.
   await vi.waitFor(() => expect(jobs.get('job')).toBeNull());
+  expect(acknowledged).not.toHaveBeenCalled();
+  await openWindow({}, Date.now() + 8 * DAY_MS);
+  await vi.waitFor(() => expect(acknowledged).toHaveBeenCalledOnce());
 });

@@ -74,6 +74,8 @@ export function createResultDelivery(options: ResultDeliveryOptions) {
     if (!run) {
       // Another computer started this run and will place its result, unless its board is opened here before.
       if (now() - Date.parse(job.createdAt) > ABANDONED_AFTER_MS) await acknowledge(job, expectedUserId);
+      // Otherwise, the picture would show its progress forever. If its board still waits for the result, `find` returns it.
+      else jobs.forget(job.id);
       return;
     }
     const { destination, generation } = run;

@@ -1,6 +1,7 @@
 /** Watches the account's AI jobs while this window is open, and adds their results to the boards. */
 
 import { useEffect } from 'react';
+import type { BoardNode } from '../../../shared/board/model.ts';
 import { isModel3dAsset } from '../../../shared/board/nodes/mediaKinds.ts';
 import type { RendererJob } from '../../../shared/channels/job.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
@@ -19,7 +20,7 @@ import { assetsOfBoard } from '../kit/source/sourceAssets.ts';
 import { aiToolOf, toolRoute } from '../tools/registry.ts';
 import { destinationOf, onDestination } from './destinations.ts';
 import { jobFailureText } from './failures.ts';
-import { itemRunsOf } from './itemRuns.ts';
+import { isRunInItem, itemRunsOf } from './itemRuns.ts';
 import { aiJobs } from './jobs.ts';
 import { isSessionOpen, waitingBoardOf } from './openSessions.ts';
 import { createResultDelivery } from './resultDelivery.ts';
@@ -69,12 +70,19 @@ export function useAccountJobs(): void {
         if (job.boardId && projects.isDeleted(job.boardId)) results.discard(job);
       }
     };
+    const forgetCanceledRuns = (nodes: readonly BoardNode[], before: readonly BoardNode[]) => {
+      for (const jobId of aiJobs.store.getState().missing) {
+        // Another computer has canceled or finished the run. This one would offer to repeat it until the next start.
+        if (isRunInItem(before, jobId) && !isRunInItem(nodes, jobId)) aiJobs.noteDiscarded(jobId);
+      }
+    };
     const followBoards = () => {
       for (const session of openBoards.all()) {
         if (followed.has(session)) continue;
         followed.add(session);
         session.board.store.subscribe((view, before) => {
           const isNews = view.content.nodes !== before.content.nodes || view.editable !== before.editable;
+          forgetCanceledRuns(view.content.nodes, before.content.nodes);
           if (isNews && isSessionOpen(session)) settle(session);
           else if (!isSessionOpen(session)) followed.delete(session);
         });
@@ -93,7 +101,11 @@ export function useAccountJobs(): void {
     const releases = [
       aiJobs.begin(),
       aiJobs.store.subscribe(({ jobs, missing }, before) => {
-        if (missing !== before.missing) void discardUnseenRuns(missing);
+        if (missing !== before.missing && missing.size > 0) {
+          void discardUnseenRuns(missing);
+          // Another computer may have canceled or finished them. Only the newest version of the board shows that.
+          for (const session of openBoards.all()) void session.loadLatest();
+        }
         settleAll();
         delivery.settle();
         for (const job of jobs.values()) {

@@ -17,10 +17,16 @@ export function useWaitingView(waiting: Waiting): WaitingView {
   const isMissing = useStore(aiJobs.store, ({ missing }) => missing.has(waiting.jobId));
   const isLate = useIsLate(waiting);
   const view = waitingViewOf(waiting, job, { userId: currentExpectedUserId(), isMissing, isLate });
-  const isUnknown = view.kind === 'unconfirmed' && job === null;
-  // The user may have started the job on another computer after this window had read the list.
-  useEffect(() => (isUnknown ? readListRepeatedly() : undefined), [isUnknown]);
+  useListOfUnknownJob(view.kind === 'unconfirmed' && job === null);
   return view;
+}
+
+/**
+ * Reads the list of jobs again while the server seems to have never received one. The user may have started it on another
+ * computer, which submits it after this window has read the list.
+ */
+export function useListOfUnknownJob(isUnknown: boolean): void {
+  useEffect(() => (isUnknown ? readListRepeatedly() : undefined), [isUnknown]);
 }
 
 function useIsLate({ startedAt }: Waiting): boolean {
