@@ -439,6 +439,20 @@ test('shows negative amounts with a sign in every currency format', async () => 
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), PATIENCE).toBe('-₩5,000');
 });
 
+test('copies a discount that is shown in red with its sign to a board', async () => {
+  const s = { n: { pattern: '#,##0;[Red]#,##0' } };
+  const page = await openSheet({ cellData: { 0: { 0: { v: 'discount' }, 1: { v: -5_000, s } } } });
+  await enter(page, ['@A1:B1', 'Control+c']);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), PATIENCE).toBe('discount\t5,000');
+  await page.evaluate(() => {
+    location.hash = location.hash.replace('#/sheets', '#/board');
+  });
+  const board = page.locator('[data-board-canvas]');
+  await board.click(PATIENCE);
+  await page.keyboard.press('Control+v');
+  await board.getByText('-5,000').waitFor(PATIENCE);
+});
+
 test('loads no images of other servers, which could read the cells', async () => {
   const cellData = { 0: { 0: { v: 4711 } } };
   const page = await openSheet({ cellData });

@@ -72,6 +72,11 @@ export function shareCopies(api: FUniver, injector: Injector): void {
     id: 'exact-values',
     // Before the editor reads the cells.
     priority: -1,
+    // Boards and pages add the minus sign if the sheet shows a discount in red instead.
+    onCopyCellStyle(row, column) {
+      const value = api.getActiveWorkbook()?.getActiveSheet().getSheet().getCellRaw(row, column)?.v;
+      return typeof value === 'number' && value < 0 ? { sdval: `${value}` } : null;
+    },
     onPasteCells(_from, _to, cells) {
       if (isShared)
         cells.forValue((row, column, cell) => {
