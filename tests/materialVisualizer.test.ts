@@ -82,6 +82,7 @@ test('covers only the floor with planks, and restores the selection and perspect
   await openPhotograph(page, photo);
   await selectFloor(page);
   await chooseOak(page);
+  await page.getByText('자재 한 장: 600 × 133 mm').waitFor();
   // Enter applies the width, but must not save the image.
   await page.getByLabel(/너비$/).press('Enter');
   expect(await button(page, '저장').getAttribute('aria-busy')).toBeNull();

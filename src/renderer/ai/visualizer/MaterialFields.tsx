@@ -97,6 +97,7 @@ function LayingFields({ material, surface, onChange }: LayingFieldsProps) {
     <>
       <MillimeterField
         label={t(`material.widthOf.${surface.pattern ? 'pattern' : 'image'}`)}
+        description={material.tile && !surface.pattern && t('material.tileSize', material.tile)}
         value={widthMm}
         limits={WIDTHS_MM}
         onChange={(next) => onChange({ scale: scaleForWidth(material, surface, next) })}

@@ -60,7 +60,7 @@ export async function materialOfItem(item: OnlineLibraryListItem, found: Found):
 async function realSizeOf(
   { sizeWidthMm, sizeHeightMm, sizeBasis }: MaterialSize,
   { assetId, boardId }: Pick<SourcePicture, 'assetId' | 'boardId'>,
-): Promise<RealSize> {
+): Promise<Pick<SurfaceMaterial, keyof RealSize | 'tile'>> {
   if (sizeWidthMm && sizeHeightMm && sizeBasis === 'texture_repeat') {
     return { widthM: sizeWidthMm / 1000, heightM: sizeHeightMm / 1000 };
   }
@@ -68,7 +68,13 @@ async function realSizeOf(
   const { width, height } = picture;
   picture.close();
   // Keep the proportions of the picture, because a stretched material looks wrong.
-  return { widthM: USUAL_MATERIAL_M, heightM: (USUAL_MATERIAL_M * height) / width };
+  return {
+    widthM: USUAL_MATERIAL_M,
+    heightM: (USUAL_MATERIAL_M * height) / width,
+    ...(sizeWidthMm &&
+      sizeHeightMm &&
+      sizeBasis === 'single_tile' && { tile: { width: sizeWidthMm, height: sizeHeightMm } }),
+  };
 }
 
 /** In most pictures, planks are horizontal. On a floor, they should run along the depth of the room. */

@@ -2,6 +2,7 @@
  * The saved surfaces of a picture that get a new material. Positions and sizes are independent of the picture's
  * resolution.
  */
+import type { Size } from '../../../shared/board/model.ts';
 import type { ProjectId } from '../../../shared/ids.ts';
 import { isRecord, type LooseRecord, listOf, recordOf, textOf } from '../../../shared/records/looseValues.ts';
 import { clampNumber, finiteNumber } from '../../../shared/records/numbers.ts';
@@ -33,6 +34,8 @@ export interface SurfaceMaterial extends RealSize {
   /** The board that grants access to the picture. */
   boardId: ProjectId | null;
   name: string;
+  /** The size of one tile in millimeters. How many tiles the picture shows is unknown, so the user enters its width. */
+  tile?: Size;
   online: OnlineMaterialContext | null;
 }
 
@@ -146,12 +149,17 @@ export function readMaterial(saved: LooseRecord): SurfaceMaterial | null {
   const { assetId, boardId, name, online } = saved;
   if (!textOf(assetId)) return null;
   const facts = recordOf(online);
+  const tile = {
+    width: finiteNumber(recordOf(saved.tile).width, 0),
+    height: finiteNumber(recordOf(saved.tile).height, 0),
+  };
   const text = (key: keyof OnlineMaterialContext) => textOf(facts[key]) || null;
   return {
     assetId: textOf(assetId),
     boardId: textOf(boardId) || null,
     name: textOf(name),
     ...readSize(saved),
+    ...(tile.width > 0 && tile.height > 0 && { tile }),
     online:
       facts.source === 'online'
         ? {

@@ -46,6 +46,7 @@ const materialVisualizer: English<typeof korean> = {
     layout: 'Layout',
     scale: 'Size',
     widthOf: { image: 'Width of the image', pattern: 'Width of the pattern' },
+    tileSize: 'One piece: {{width}} × {{height}} mm',
     rotation: 'Direction',
     offsetX: 'Horizontal offset',
     offsetY: 'Vertical offset',

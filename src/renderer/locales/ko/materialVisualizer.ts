@@ -43,6 +43,7 @@ const materialVisualizer = {
     layout: '까는 방식',
     scale: '크기',
     widthOf: { image: '이미지 너비', pattern: '패턴 너비' },
+    tileSize: '자재 한 장: {{width}} × {{height}} mm',
     rotation: '방향',
     offsetX: '가로 위치',
     offsetY: '세로 위치',

@@ -2,6 +2,7 @@ import { NumberField } from '../../../ui/index.ts';
 
 interface MillimeterFieldProps {
   label: string;
+  description?: string | false | undefined;
   value: number;
   limits: readonly [min: number, max: number];
   /** The change for each press of an arrow key. */
