@@ -24,9 +24,9 @@ export function keepSortedRows(api: FUniver, injector: Injector): void {
       endColumn,
       endRow: Math.min(params.range.endRow, sheet.getLastRow()),
     };
-    if (range.startRow === table.startRow && !params.hasTitle)
-      range.startRow += countHeadings(sheet.getRange(range).getValues());
-    params.range = range;
+    if (params.hasTitle) range.startRow++;
+    else if (range.startRow === table.startRow) range.startRow += countHeadings(sheet.getRange(range).getValues());
+    Object.assign(params, { range, hasTitle: false });
     const service = injector.get(SheetsSortService);
     const isMerged = !service.mergeCheck({ ...params, range: alignToMergedCellsBorders(range, sheet.getSheet()) });
     command.cancel = isMerged || !service.formulaCheck(params) || dependsOnOrder(api, range);
