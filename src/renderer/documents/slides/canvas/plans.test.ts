@@ -104,6 +104,14 @@ test('moves a plan with its marks, whose lengths only change with its scale, and
     imageOf('copy', 900, 600).set({ scaleX: 0.1, scaleY: 0.1, sornPlanScale: find('plan').sornPlanScale }),
   );
   setScale(30, 100);
-  const scales = ['wall', 'beside', 'pasted'].map((id) => scaleOfMeasure(find(id)).mmPerPx);
-  expect([...scales, scaleIn(890, 20)]).toEqual([30, 30, 7, 300].map((scale) => expect.closeTo(scale)));
+  const scales = () => ['wall', 'beside', 'pasted'].map((id) => scaleOfMeasure(find(id)).mmPerPx);
+  const closeTo = (...expected: number[]) => expected.map((scale) => expect.closeTo(scale));
+  expect([...scales(), scaleIn(890, 20)]).toEqual(closeTo(30, 30, 7, 300));
+  surface.canvas.remove(find('plan'));
+  surface.add(imageOf('new plan', 300, 600));
+  surface.commit();
+  setScale(5, 100);
+  expect(scales()[0], 'on the plan that has replaced the first one').toBeCloseTo(5);
+  setScale(50, 650);
+  expect([scales()[0], scaleIn(650)], 'with a line beside one of two different plans').toEqual(closeTo(50, 50));
 });

@@ -55,12 +55,12 @@ export function planBelow(objects: readonly FabricObject[], points: readonly XY[
   return below(0) ?? below(EDGE);
 }
 
-/** Returns the image below all points, otherwise the one closest to the first point. */
+/** Returns the image below all points, otherwise the one closest to all of them. */
 function planAt(objects: readonly FabricObject[], points: readonly XY[]): FabricImage | undefined {
-  const [start = { x: 0, y: 0 }] = points;
   const gapTo = (image: FabricImage) => {
     const { x, y, width, height } = boxOf(image);
-    return distance(start, { x: clampNumber(start.x, x, x + width), y: clampNumber(start.y, y, y + height) });
+    const inside = (point: XY) => ({ x: clampNumber(point.x, x, x + width), y: clampNumber(point.y, y, y + height) });
+    return Math.max(...points.map((point) => distance(point, inside(point))));
   };
   return planBelow(objects, points) ?? imagesIn(objects).toSorted((a, b) => gapTo(a) - gapTo(b))[0];
 }
@@ -115,7 +115,7 @@ export function isOtherPlan(
 
 /**
  * Sets the scale of the plan below or beside the line, and of its copies. Returns the dimensions that were measured with the
- * former scale, each with its new one. Pasted dimensions have a scale of their own, and keep it.
+ * former scale, each with its new one. Dimensions that were pasted beside the plan keep their own, unless the line is there, too.
  */
 export function changeScale(
   objects: readonly FabricObject[],
@@ -123,27 +123,37 @@ export function changeScale(
   measure: DrawingPageMeasure,
   line: PlanLine,
 ): [dimension: FabricObject, scale: MeasureScale][] {
-  const former = scaleAt(objects, ofPage, line).mmPerPx;
+  const below = planBelow(objects, line);
   const closest = planAt(objects, line);
-  const isBeside = former && closest?.sornPlanScale?.calibratedAt === ofPage.calibratedAt;
-  const plan = planBelow(objects, line) ?? (isBeside ? closest : undefined);
+  const plan = below ?? (closest?.sornPlanScale ? closest : undefined);
   const plans = plan ? [plan, ...imagesIn(objects).filter((image) => image !== plan && isCopy(image, plan))] : [];
-  const before = [former, ...plans.map(mmPerPxOf)];
-  const dimensions = objects.filter(isDimension).flatMap((dimension) => {
-    const points = measurePointsOnCanvas(dimension, 2);
-    if (!points) return [];
-    const other = planAt(objects, points);
-    // Without a plan at the line, the scale is that of the page, and of images that have none.
-    const isOfOther = other && !plans.includes(other) && (other.sornPlanScale || (plan && planBelow(objects, points)));
-    return isOfOther ? [] : [{ dimension, points }];
-  });
-  if (plan) setPlanScale(plan, measure);
-  for (const copy of plans) copy.sornPlanScale = plan?.sornPlanScale;
+  const before = [scaleAt(objects, ofPage, line).mmPerPx, ...plans.map(mmPerPxOf)];
+  const setScale = (next: DrawingPageMeasure) => {
+    if (plan) setPlanScale(plan, next);
+    for (const copy of plans) copy.sornPlanScale = plan?.sornPlanScale;
+  };
+  setScale(measure);
+  // Beside different plans, new measures can only use a scale that belongs to none of them.
+  if (!below && !scaleAt(objects, measure, line).mmPerPx) setScale({ ...measure, calibratedAt: null });
   const after = [measure.mmPerPx, ...plans.map(mmPerPxOf)];
-  return dimensions.flatMap(({ dimension, points }) => {
-    const own = scaleOfMeasure(dimension).mmPerPx;
-    const index = before.findIndex((scale) => own && scale && isClose(scale, own));
-    const mmPerPx = own ? after[index] : scaleAt(objects, measure, points).mmPerPx;
+  const scaleFor = (points: readonly XY[], own: number | null) => {
+    const image = planAt(objects, points);
+    const isOfPlan = image !== undefined && plans.includes(image);
+    if (image?.sornPlanScale && !isOfPlan) return null;
+    // Without a plan at the line, images without a scale have that of the page.
+    if (!plan) return measure.mmPerPx;
+    const isBeside = !planBelow(objects, points);
+    const isOwn = (scale: number | null) => own !== null && scale !== null && isClose(scale, own);
+    const corrected = after[before.findIndex(isOwn)];
+    // A photo can be closer than the plan.
+    if (isBeside && corrected) return corrected;
+    const isPasted = own && isBeside && below && !isOwn(ofPage.mmPerPx);
+    // A dimension on a plan always has its scale, even if it was drawn on an earlier plan in the same place.
+    return isOfPlan && !isPasted ? mmPerPxOf(image) : null;
+  };
+  return objects.filter(isDimension).flatMap((dimension) => {
+    const points = measurePointsOnCanvas(dimension, 2);
+    const mmPerPx = points && scaleFor(points, scaleOfMeasure(dimension).mmPerPx);
     return mmPerPx ? [[dimension, { ...measure, mmPerPx }]] : [];
   });
 }
