@@ -166,6 +166,21 @@ test('keeps a page after kills and lost responses, and continues on a second com
   await other.getByRole('link', { name: '현장 메모 복사본' }).click();
   await words(other).getByText('만들기!').waitFor(PATIENCE);
   expect(await words(other).innerText()).not.toContain('욕실');
+  // The same applies to a copy of the open page.
+  const original = other.getByRole('link', { name: '현장 메모 복사본', exact: true });
+  const copyAddress = other.url();
+  await words(other).getByText('만들기!').click();
+  await other.keyboard.press('End');
+  await cloud.fault({ path: '/', effect: 'delay', ms: 500 });
+  await original.click({ button: 'right' });
+  await other.getByRole('menuitem', { name: '복제' }).click();
+  await other.keyboard.type('욕실');
+  await cloud.clearFaults();
+  await expect.poll(() => other.url(), PATIENCE).not.toBe(copyAddress);
+  await original.click();
+  await expect.poll(() => other.url(), PATIENCE).toBe(copyAddress);
+  await words(other).getByText('만들기!').waitFor(PATIENCE);
+  expect(await words(other).innerText()).not.toContain('욕실');
   expect(again.log()).not.toContain('[pages] IPC handler failed');
 });
 

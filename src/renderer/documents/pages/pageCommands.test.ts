@@ -11,6 +11,7 @@ import { pages } from './state/index.ts';
 
 const openNext = vi.hoisted(() => vi.fn());
 vi.mock('../../platform/pages/navigation.ts', () => ({ openPage: () => {}, openPageFromHere: () => openNext }));
+vi.stubGlobal('getSelection', () => null);
 
 const PAGE = { id: 'page', boardId: 'house', title: 'Kitchen' } as PageRecord;
 

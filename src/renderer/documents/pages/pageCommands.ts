@@ -43,9 +43,7 @@ const creations = createSingleFlight<void>();
 /** Creates a page and opens it with the focus in the title. */
 export async function createPage(boardId: ProjectId, canvas: string | null = null): Promise<void> {
   const openNext = openPageFromHere();
-  // Until the new page is open, what the user types at once would be written into the previous one.
-  workArea.current?.blur();
-  getSelection()?.removeAllRanges();
+  leaveText();
   await creations.run(boardId, () =>
     attempt(async () => {
       const page = await lists.createPage(boardId);
@@ -53,6 +51,12 @@ export async function createPage(boardId: ProjectId, canvas: string | null = nul
       openNext('pages', { id: boardId, page: page.id, ...(canvas && { canvas }) });
     }),
   );
+}
+
+/** Until the next page is open, what the user types at once would be written into the previous one. */
+function leaveText(): void {
+  workArea.current?.blur();
+  getSelection()?.removeAllRanges();
 }
 
 /** Closes the page, and warns the user if the latest changes could not be sent. */
@@ -91,6 +95,7 @@ export async function copyPage(
 ): Promise<void> {
   const isOpenPage = () => store.getState().selectedPageId === page.id;
   const openNext = openPageFromHere();
+  if (!target && isOpenPage()) leaveText();
   await attempt(async () => {
     // The copy would lack images that are still uploading.
     if (!(await isUploadedSoon(page.id))) throw codedError('item_copy_unsent');
