@@ -286,8 +286,8 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
   [
     'empty cells of a pasted table are empty',
     {},
-    ['<table><tr><td>2</td><td></td></tr></table>', '@C1', '=A1*B1', 'Enter'],
-    { A1: 2, C1: 0 },
+    ['<table><tr><td>2</td><td></td><td><br></td></tr></table>', '@D1', '=A1*(B1+C1)', 'Enter'],
+    { A1: 2, D1: 0 },
   ],
   [
     'pasted amounts and dates are read as they are written, and replace all cells below them',
@@ -301,7 +301,8 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     [
       `<table><tr><td><p>₩222,000</p></td></tr><tr><td rowspan="2">-₩ 20,000 </td></tr><tr></tr>
       <tr><td sdval="-5000">5,000</td></tr><tr><td><p>3</p><p>45,000</p></td></tr>
-      <tr><td>27-01-25</td></tr><tr><td>00123</td></tr><tr><td>25-01</td></tr></table>`,
+      <tr><td><font color="#000000">27-01-25</font></td></tr><tr><td>00123</td></tr><tr><td>25-01</td></tr></table>
+      <p class="MsoNormal">&nbsp;</p>`,
       '@C1',
       '27.1.25',
       'Enter',
