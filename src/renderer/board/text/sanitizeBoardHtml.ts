@@ -38,7 +38,9 @@ export function sanitizeBoardHtml(html: unknown): string {
   if (!/[<&]/.test(html)) return html;
   const known = clean.get(html);
   if (known !== undefined) return known;
-  const body = DOMPurify.sanitize(renameFormatting(html), { ...PLAIN_MARKUP, RETURN_DOM: true }) as HTMLElement;
+  // Twice, because removing a <section> can leave a list item in another one. Parsing that would repeat open tags again.
+  const stripped = DOMPurify.sanitize(renameFormatting(html), PLAIN_MARKUP);
+  const body = DOMPurify.sanitize(stripped, { ...PLAIN_MARKUP, RETURN_DOM: true }) as HTMLElement;
   for (const element of body.querySelectorAll('span, [style]')) {
     const plain = element.getAttribute('style')?.match(PLAIN_LETTERS);
     if (plain) element.setAttribute('style', plain.join('; '));

@@ -15,6 +15,7 @@ test.each([
     '<p style="color: red">a</p>',
   ],
   ['repeated tags', '<p><b style="color: red">a<p>b', '<p><b style="color: red">a</b></p><p>b</p>'],
+  ['repeated tags in a list', '<ul><li><b>a<section><li>b', '<ul><li><b>a</b></li><li>b</li></ul>'],
   ['data and ARIA attributes', '<p data-a="1" aria-label="b">a</p>', '<p>a</p>'],
 ])('removes %s', (_, html, clean) => {
   expect(sanitizeVrInfoHtml(html)).toBe(clean);

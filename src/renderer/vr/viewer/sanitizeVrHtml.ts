@@ -36,7 +36,9 @@ export function sanitizeVrInfoHtml(value: unknown): string {
   if (typeof value !== 'string' || !value.trim()) return '';
   purifier ??= createOwnPurifier();
   if (!purifier.isSupported) return '';
-  return restoreFormatting(purifier.sanitize(renameFormatting(value.slice(0, MAX_INPUT_LENGTH)), SETTINGS)).trim();
+  const stripped = purifier.sanitize(renameFormatting(value.slice(0, MAX_INPUT_LENGTH)), SETTINGS);
+  // Twice, because removing a <section> can leave a list item in another one. Parsing that would repeat open tags again.
+  return restoreFormatting(purifier.sanitize(stripped, SETTINGS)).trim();
 }
 
 /** Creates a separate instance, because its hook must not affect other users of the library. */
