@@ -278,10 +278,16 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
     { A1: 'Lamp', B1: 20, A2: 'Lamp', B2: 20 },
   ],
   [
-    'the lines of a website stay apart, also beside a table',
+    'the lines of a website stay apart, also beside or in a table',
     {},
-    ['<p>3</p><p>45,000</p>', '@B1', '<p>3</p><p>45,000</p><table><tr><td>Oak</td></tr></table>'],
-    { A1: 3, A2: 45_000, B1: 3, B2: 45_000, B3: 'Oak' },
+    [
+      '<p>3</p><p>45,000</p>',
+      '@B1',
+      '<p>3</p><p>45,000</p><table><tr><td>Oak</td></tr></table>',
+      '@C1',
+      '<table><tr><td><table><tr><td>7</td></tr></table></td></tr></table>',
+    ],
+    { A1: 3, A2: 45_000, B1: 3, B2: 45_000, B3: 'Oak', C1: 7 },
   ],
   [
     'empty cells of a pasted table are empty',

@@ -109,21 +109,21 @@ export function keepPastedCells(api: FUniver, injector: Injector): void {
   });
 }
 
-/** Returns the table as its program shows it, or undefined if other content was copied, too. */
+/** Returns the tables as their program shows them, or undefined if plain text is better. */
 function copiedTable(html: string): string | undefined {
   const page = new DOMParser().parseFromString(withShownText(html), 'text/html');
+  // The editor would enter the amounts of a table in a cell twice.
+  if (!page.querySelector('table') || page.querySelector('table table')) return undefined;
   // Some spreadsheet programs put styles next to the table.
-  const parts = page.querySelectorAll(':is(table, style):not(table *)');
+  const parts = page.querySelectorAll('table, style');
   for (const part of parts) part.remove();
-  const hasOtherText = page.body.textContent.trim() !== '';
-  // For an empty paragraph next to the table, as Word adds it, the editor would insert a row above the table.
-  page.body.replaceChildren(...parts);
   // The editor would join the lines of a website, so that "3" and "45,000" become 345,000. Plain text keeps them apart.
-  if (hasOtherText || !page.querySelector('table')) return undefined;
+  if (page.body.textContent.trim()) return undefined;
+  // Without the empty paragraph that Word adds. For it, the editor would insert a row above the table.
+  page.body.replaceChildren(...parts);
   // The editor would also join the lines of a cell. And it stores the amounts of Word as texts, which sums leave out, and the
   // empty cells of LibreOffice as line breaks.
-  const changed = `${BLOCKS}, br:only-child, [style*="mso-spacerun"]`;
-  for (const cell of page.querySelectorAll(`:is(td, th):has(${changed}):not(:has(table))`)) {
+  for (const cell of page.querySelectorAll(`:is(td, th):has(${BLOCKS}, br:only-child, [style*="mso-spacerun"])`)) {
     const lines = textWithLines(cell).split('\n');
     cell.replaceChildren(...lines.flatMap((line, index) => (index ? [page.createElement('br'), line] : line)));
   }
