@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest';
-import { correctSpreadsheetTables, visibleText } from './spreadsheetTables.ts';
+import { correctSpreadsheetTables } from './spreadsheetTables.ts';
 
 const HIDDEN = `style="display:none;mso-width-source:userset"`;
 const row = (cells: string[], attributes = '') =>
@@ -35,23 +35,4 @@ test('reads huge merged cells of tables with hidden rows without freezing', () =
   document.body.innerHTML = `<table>${row([merged])}${row(['700'], HIDDEN)}</table>`;
   expect(correctSpreadsheetTables(document.body)).toBe(true);
   expect(document.body.textContent).toBe('Prices');
-});
-
-const COLUMNS = `<col><col ${HIDDEN}><col>`;
-test.each([
-  ['hidden rows', row(['Sofa', '9']) + row(['Cost', '7'], HIDDEN), 'Sofa\t9.00\r\nCost\t7.00\r\n', 'Sofa\t9.00'],
-  [
-    'a hidden column below a merged cell, and the row with the column widths',
-    `${COLUMNS}${row(['A', '<td colspan="2">Price</td>'])}${row(['Sofa', '7', '9'])}${row(['', '', ''], HIDDEN)}`,
-    'A\tPrice\t\r\n"Sofa\nred"\t7\t9\r\n',
-    'A\tPrice\n"Sofa\nred"\t9',
-  ],
-  [
-    'nothing if the text has other rows',
-    row(['Sofa']) + row(['Cost'], HIDDEN) + row(['Sum']),
-    'Sofa\nSum',
-    'Sofa\nSum',
-  ],
-])('leaves out %s of copied text', (_, rows, text, expected) => {
-  expect(visibleText(text, `<table>${rows}</table>`)).toBe(expected);
 });

@@ -1,5 +1,4 @@
 /** Corrects tables that were copied in Excel, so that they arrive as they look there. */
-import { textToLines } from '../../../../shared/board/table/tableTransfer.ts';
 import { visibleCells } from './visibleCells.ts';
 
 /**
@@ -16,26 +15,6 @@ export function correctSpreadsheetTables(body: HTMLElement): boolean {
     hasChanged = true;
   }
   return hasChanged;
-}
-
-/**
- * Returns the copied plain text without the rows and columns that are hidden in the HTML. If the HTML doesn't describe the
- * same cells, the text is unchanged.
- */
-export function visibleText(text: string, html: string): string {
-  if (!/display:\s*none/i.test(html)) return text;
-  const { body } = new DOMParser().parseFromString(html, 'text/html');
-  splitWideTexts(body);
-  const [table, ...others] = body.querySelectorAll('table');
-  if (!table || others.length > 0) return text;
-  const texts = textToLines(text);
-  // Below merged cells, Excel adds a hidden row that only contains the column widths.
-  const last = table.rows[texts.length];
-  if (last?.style.display === 'none' && !last.textContent.trim()) last.remove();
-  const lines = linesWithHidden(table);
-  const isSame =
-    lines?.rows.indexes.length === texts.length && texts.every(({ length }) => length === lines.columns.indexes.length);
-  return isSame ? visibleCells(table.outerHTML, lines.rows, lines.columns, texts).plain : text;
 }
 
 /** How many rows without text at the end of a table are left out. */

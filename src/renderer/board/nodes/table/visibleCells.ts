@@ -4,16 +4,8 @@ interface Lines {
   isVisible: (index: number) => boolean;
 }
 
-/**
- * Removes hidden rows and columns from a copied table, so that hidden costs don't get into a mail. `texts` replaces the
- * texts of the cells.
- */
-export function visibleCells(
-  html: string,
-  rows: Lines,
-  columns: Lines,
-  texts?: readonly (readonly string[])[],
-): { html: string; plain: string } {
+/** Removes hidden rows and columns from a copied table, so that hidden costs don't get into a mail. */
+export function visibleCells(html: string, rows: Lines, columns: Lines): { html: string; plain: string } {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   const shownRows = rows.indexes.filter(rows.isVisible);
   const shownColumns = columns.indexes.filter(columns.isVisible);
@@ -29,7 +21,6 @@ export function visibleCells(
       if (covered.has(`${row} ${column}`)) continue;
       const cell = rest.shift();
       if (!cell) break;
-      if (texts) cell.textContent = texts[row]?.[column] ?? '';
       const { rowSpan, colSpan } = cell;
       // Web pages can contain cells that span thousands of rows and columns, far beyond the end of the table.
       const [rowEnd, columnEnd] = [Math.min(row + rowSpan, lastRow + 1), Math.min(column + colSpan, lastColumn + 1)];
