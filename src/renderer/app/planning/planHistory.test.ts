@@ -35,15 +35,15 @@ test('undo on the board leaves the schedule as it is', () => {
   });
 });
 
-test('says why undo keeps a task that somebody else has changed since', () => {
+test('says why undo keeps a name that somebody else has changed since', () => {
   const backEnd = createMemoryBackEnd({ boardId: 'b', body: {} });
   const board = createOpenBoard({ boardId: 'b', backEnd });
-  const planOf = (text: string, assignee = '') => ({ ganttTasks: [{ id: 'task', text, assignee }] });
+  const planOf = (text: string) => ({ ganttTasks: [{ id: 'task', text }] });
   board.edit([{ type: 'planning.set', planning: planOf('Tiles') }]);
   board.edit([{ type: 'planning.set', planning: planOf('Floor tiles') }]);
-  backEnd.adopt({ ...board.store.getState().content, planning: planOf('Floor tiles', 'Jun') });
+  backEnd.adopt({ ...board.store.getState().content, planning: planOf('Wall tiles') });
 
   stepPlanHistory(board, 'undo');
-  expect(board.store.getState().content.planning).toMatchObject(planOf('Floor tiles', 'Jun'));
+  expect(board.store.getState().content.planning).toMatchObject(planOf('Wall tiles'));
   expect(isToastShown('canvas:notices.changedSince')).toBe(true);
 });
