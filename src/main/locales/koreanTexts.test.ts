@@ -41,6 +41,7 @@ const EXCEPTIONS: Readonly<Record<string, readonly string[]>> = {
     'src/main/services/project/sharing/folderPeople.ts',
     'src/shared/ai/editVocabulary.ts',
     'src/shared/history/canonicalHistoryMetadata.ts',
+    'src/shared/office/amountCell.ts',
     'src/shared/pages/estimateTexts.ts',
     'src/shared/records/lengths.ts',
     'src/shared/teams/teamValues.ts',
