@@ -38,7 +38,7 @@ async function settle(): Promise<void> {
 
 /** Waits for the next check of the server. On a busy computer, one can already be running that began before the change. */
 async function untilChecked(condition: () => unknown): Promise<void> {
-  for (let checks = 0; checks < 5 && !condition(); checks += 1) {
+  for (let checks = 0; checks < 100 && !condition(); checks += 1) {
     await vi.advanceTimersByTimeAsync(5_000);
     await settle();
   }
@@ -401,7 +401,7 @@ test.each([
   // The window closes right after its last save, and the second editor checks again a moment later.
   void send(id);
   await first.sync.dropLease(id);
-  await untilChecked(() => guest.statuses.at(-1)?.reload);
+  await untilChecked(() => guest.statuses.some(({ reload }) => reload));
   await guest.open(id);
   expect(await guest.textOf(id)).toBe('last words');
 });
@@ -445,7 +445,7 @@ test('lets others edit while somebody only reads, and shows the reader their edi
   await guest.sync.holdLease(guest.scoped, id);
 
   await startEditing(first, id);
-  await untilChecked(() => guest.statuses.at(-1)?.reload);
+  await untilChecked(() => guest.statuses.some(({ reload }) => reload));
   expect(guest.statuses.at(-1)).toMatchObject({ state: 'locked' });
   await guest.open(id);
   expect(await guest.textOf(id)).toBe('typing');
