@@ -10,4 +10,6 @@ export const renameFormatting = (html: string): string => html.replace(FORMATTIN
 
 export const restoreFormatting = (html: string): string => html.replace(/(<\/?)x-/g, '$1');
 
-export const withRenamed = (tags: readonly string[]): string[] => tags.flatMap((tag) => [tag, `x-${tag}`]);
+/** Only formatting tags get another name. With <x-li>, somebody could hide list items from the parser until the text is shown. */
+export const withRenamed = (tags: readonly string[]): string[] =>
+  tags.map((tag) => renameFormatting(`<${tag}>`).slice(1, -1));

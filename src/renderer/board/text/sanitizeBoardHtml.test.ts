@@ -14,6 +14,7 @@ test.each([
   // Thousands of paragraphs that repeat hundreds of open tags would freeze the window.
   ['<p><b a="1"><b a="2">Oak<p>Linen<p>Cork', '<p><b><b>Oak</b></b></p><p>Linen</p><p>Cork</p>'],
   ['<ul><li><b>Oak<section><li>Linen', '<ul><li><b>Oak</b></li><li>Linen</li></ul>'],
+  ['<ul><li><b>Oak<x-li>Linen</x-li>', '<ul><li><b>OakLinen</b></li></ul>'],
 ])('removes everything but plain tags from stored HTML: %s', (html, shown) => {
   expect(sanitizeBoardHtml(html)).toBe(shown);
 });
