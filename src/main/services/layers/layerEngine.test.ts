@@ -142,17 +142,14 @@ test('composes rotated photographs upright, and refuses frames that are too larg
   await expect(engine.composeLayers(large)).rejects.toMatchObject({ code: 'layer_frame_too_large' });
 });
 
-test.each([
-  ['a marked area', false],
-  ['the whole picture', true],
-])('keeps the transparent background of a cut-out after an edit of %s', async (_, whole) => {
+test('keeps the transparent background of a cut-out below a layer', async () => {
   const chair = (fill: string) => `<rect x="160" y="100" width="160" height="120" fill="${fill}"/>`;
   const cutOut = (content: string) => sharp(Buffer.from(`<svg width="480" height="320">${content}</svg>`));
   const baseBuffer = await cutOut(chair('#2040a0')).webp({ lossless: true }).toBuffer();
   // The model returns the chair on a background of its own.
   const resultBuffer = await cutOut(chair('#c02010')).flatten({ background: '#f4f4f4' }).png().toBuffer();
   const intentMaskBuffer = await cutOut(chair('#fff')).flatten({ background: '#000' }).png().toBuffer();
-  const request = { inputBuffer: baseBuffer, resultBuffer, ...(whole ? { whole } : { intentMaskBuffer }), frame };
+  const request = { inputBuffer: baseBuffer, resultBuffer, intentMaskBuffer, frame };
   const { maskPng, align } = await engine.analyzeLayer(request);
   const layers = [{ resultBuffer, maskBuffer: maskPng, align }];
   const { buffer, mime } = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers });
@@ -165,8 +162,8 @@ test.each([
 
   // Results can be transparent themselves.
   const cut = { resultBuffer: await cutOut(chair('#c02010')).png().toBuffer(), maskBuffer: null, align };
-  const composite = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers: [cut] });
-  const { isOpaque } = await sharp(composite.buffer).stats();
+  const whole = await engine.composeLayers({ baseBuffer, baseMime: 'image/webp', frame, layers: [cut] });
+  const { isOpaque } = await sharp(whole.buffer).stats();
   expect(isOpaque).toBe(false);
 });
 

@@ -9,13 +9,12 @@ import {
   encodeMask,
   fullMaskPng,
   maskOutsideMarks,
-  maskSize,
   readIntentMask,
   unionChangeMasks,
   workSize,
 } from './layerChangeMask.ts';
 import { percentile } from './layerImageMath.ts';
-import { grayPng, type LayerPicture, pictureAt, uprightSize } from './layerPictures.ts';
+import { type LayerPicture, pictureAt, uprightSize } from './layerPictures.ts';
 import { classifyResultSize } from './layerSizeRule.ts';
 
 export { composeLayers } from './layerComposite.ts';
@@ -47,10 +46,8 @@ export async function analyzeLayer(input: AnalysisInput): Promise<AnalyzedLayer>
   const drift = { inputBuffer, resultBuffer, resultWidth: result.width, resultHeight: result.height };
   const { align, report } = await alignResultToInput(drift);
   const layer = { align, sizeRule, frame };
-  // Models fill the background of a cut-out. Marked areas can be beside its object.
-  const outlined = whole && !input.intentMaskBuffer ? inputBuffer : null;
-  if (sizeRule === 'result_full') return { ...layer, ...(await fullMask(frame, outlined)), report: { ...report } };
-  if (whole) return { ...layer, ...(await fullMask(frame, outlined)), report: { ...report, whole } };
+  if (sizeRule === 'result_full') return { ...layer, ...(await fullMask()), report: { ...report } };
+  if (whole) return { ...layer, ...(await fullMask()), report: { ...report, whole } };
 
   const size = workSize(input.frame);
   const reducedHeight = Math.max(8, Math.round((size.width * result.height) / result.width));
@@ -96,12 +93,6 @@ function fillTransparent({ pixels, alpha }: LayerPicture, color: readonly number
   });
 }
 
-/** Shows the whole result, except where `outlined` is transparent. */
-async function fullMask(
-  frame: PixelSize,
-  outlined: Uint8Array | null,
-): Promise<Pick<AnalyzedLayer, 'maskPng' | 'coverage' | 'empty'>> {
-  const size = maskSize(frame);
-  const alpha = outlined && (await pictureAt(outlined, size)).alpha;
-  return { maskPng: await (alpha ? grayPng(alpha, size, size) : fullMaskPng()), coverage: 1, empty: false };
+async function fullMask(): Promise<Pick<AnalyzedLayer, 'maskPng' | 'coverage' | 'empty'>> {
+  return { maskPng: await fullMaskPng(), coverage: 1, empty: false };
 }
