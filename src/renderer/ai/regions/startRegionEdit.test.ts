@@ -78,16 +78,14 @@ test('stores all reference images for the board, so that others can open the set
   });
 });
 
-// A text would replace the whole photo by a smaller result. The room would stay in daylight around a sofa at night.
+// Otherwise, the room would stay in daylight, with a dark border around the sofa.
 test.each([
-  ['only the areas, also with a text for the whole picture', { wishes: 'keep the rest' }, {}],
-  ['the whole picture if its light changes, too', { atmosphere: { lighting: 'night' } }, { whole: true }],
-  ['new plants outside of the areas', { atmosphere: { extra: 'plants' } }, { open: true }],
-])('shows %s', async (_, settings, expected) => {
+  ['only the areas', '', false],
+  ['the whole picture if its light changes, too', 'at night', true],
+])('shows %s', async (_, wishes, whole) => {
   const session = { ...boardWith('referenceNode', { assetId: 'photo' }), boardId: 'b' } as BoardSession;
   const sofa = { id: 'a', label: 'Sofa', prompt: 'red', item: null, figure: null, shapes: [], reference: null };
-  const edit = { ...readRegionSettings(settings), areas: [sofa], pictureSize: { width: 4000, height: 3000 } };
+  const edit = { ...readRegionSettings({ wishes }), areas: [sofa], pictureSize: { width: 4000, height: 3000 } };
   await startRegionEdit(session, source, edit);
-  const { whole, open } = Object(prepareLayer.mock.lastCall?.[2]);
-  expect({ whole, open }).toEqual(expected);
+  expect('whole' in Object(prepareLayer.mock.lastCall?.[2])).toBe(whole);
 });

@@ -31,10 +31,9 @@ import { isGpt, type Quality, resultLongEdge } from '../tools/quality.ts';
 import { maskBounds } from '../visualizer/request/maskRegion.ts';
 import { knownAnalysis } from './analysis/nodeAnalysis.ts';
 import { type Area, type AreaReference, MOST_AREAS } from './areas.ts';
-import { atmospherePrompts } from './atmospheres/atmospheres.ts';
 import { visibleRect } from './figures/figure.ts';
 import { figureMask } from './figures/figureImages.ts';
-import { REGION_TOOL, type RegionSettings } from './regionSettings.ts';
+import { REGION_TOOL, type RegionSettings, wholePictureRequests } from './regionSettings.ts';
 import { figureBox } from './request/peopleInsert.ts';
 import { drawSketch } from './sketch/sketchMarks.ts';
 
@@ -70,10 +69,8 @@ export async function startRegionEdit(
   { pictureSize, isUnseen = false, ...edit }: RegionEdit,
 ): Promise<StartedEdit | null> {
   const isMarked = edit.areas.length > 0 || edit.sketch.length > 0;
-  // The light changes the whole picture evenly, which the layer would leave out if it only showed the marked areas. A
-  // text such as "keep the rest" must not do this: the small result would replace the whole photo.
-  const { extra, ...light } = edit.atmosphere;
-  const isWhole = !isMarked || atmospherePrompts(light).length > 0;
+  // The light changes the whole picture evenly, which the layer would leave out if it only showed the marked areas.
+  const isWhole = !isMarked || wholePictureRequests(edit).length > 0;
   // With a larger result, the whole photo would be replaced instead of only the areas.
   const sizeChoice = isWhole ? await chooseSize(edit, pictureSize) : 'fit';
   if (!sizeChoice) return null;
@@ -109,8 +106,8 @@ export async function startRegionEdit(
     replacedLayerId: findChangedLayer(node, edit.changedJobId)?.layerId ?? null,
     ...(isRotated && { madeFrom: source.assetId, madeFromTurns: source.photo?.turns }),
     ...(isWhole && { whole: true }),
-    // Plants are added outside the areas, and an arrow may point away from where it was drawn. Changes elsewhere count too.
-    ...(!isWhole && (extra || edit.sketch.length > 0) && { open: true }),
+    // An arrow may point away from where it was drawn, so changes elsewhere count too.
+    ...(!isWhole && edit.sketch.length > 0 && { open: true }),
   });
   const jobId = await startRun({
     tool: REGION_TOOL,
