@@ -255,7 +255,7 @@ async function receive(
   }
   // Read the text before the first `await`: the browser clears the transfer after the event.
   const plain = transfer.getData('text/plain');
-  const html = withShownText(transfer.getData('text/html'));
+  const html = withShownText(transfer.getData('text/html'), plain);
   const pictureUrl = readPastedImageUrl(transfer);
   const hasPhotos = embeddedImages(html).length > 0;
   const pasted = clipFromHtml(html) || hasPhotos ? null : readWholeTable(transfer);

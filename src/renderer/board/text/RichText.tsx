@@ -162,7 +162,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         event.preventDefault();
         event.stopPropagation();
         const plain = event.clipboardData.getData('text/plain');
-        const html = withShownText(event.clipboardData.getData('text/html'));
+        const html = withShownText(event.clipboardData.getData('text/html'), plain);
         const pasted = html && pastedRichText(html);
         // Without text, for example when an image was copied, these would delete the selected text.
         if (pasted) {

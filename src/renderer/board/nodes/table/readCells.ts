@@ -83,7 +83,8 @@ export function tablesIn(body: Element): Element[] {
 
 function parse(transfer: Transfer): HTMLElement {
   // `DOMParser` creates an inactive document: it runs no scripts and loads nothing.
-  const { body } = new DOMParser().parseFromString(withShownText(transfer.getData('text/html')), 'text/html');
+  const html = withShownText(transfer.getData('text/html'), transfer.getData('text/plain'));
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const hidden of body.querySelectorAll('style, script, meta')) hidden.remove();
   correctSpreadsheetTables(body);
   removeEmptyRest(body);
