@@ -4,7 +4,7 @@ import { colorOf } from './colors.ts';
 import { cutOut } from './cutOut.ts';
 import { applyStyle, averageColor, coverSelection, crop, type EditRequest, repaint, repeatTexture } from './edits.ts';
 import { erase } from './erase.ts';
-import { fillMargins } from './margins.ts';
+import { fillTransparency } from './margins.ts';
 import { makeModel } from './model.ts';
 import {
   type DrawnFile,
@@ -128,7 +128,7 @@ async function edit({
   styleReference,
   changes,
 }: Task<'edit'>): Promise<DrawnFile> {
-  let picture = fillMargins(await readPicture(source, { longEdge: WORKING_EDGE }));
+  let picture = await fillTransparency(await readPicture(source, { longEdge: WORKING_EDGE }));
   if (style) picture = await applyStyle(picture, style, styleReference && (await averageColor(styleReference)));
   for (const change of changes) picture = await repaint(picture, change);
   const whole = await uncut(await unpadded(picture, padding), cut);

@@ -1,14 +1,20 @@
-import type { Picture } from './pictures.ts';
+import { fromPicture, type Picture } from './pictures.ts';
 
 const SOLID = 128;
 
-/** Fills the transparent space around a picture with its mirror image. */
-export function fillMargins(picture: Picture): Picture {
-  const { pixels, width, height } = picture;
+/**
+ * Makes a picture opaque, as AI models do: a photo continues into the transparent space around it, and a cut-out gets a
+ * white background.
+ */
+export async function fillTransparency(picture: Picture): Promise<Picture> {
   const box = solidBox(picture);
-  if (!box) return picture;
-  const { left, top, right, bottom } = box;
-  if (left === 0 && top === 0 && right === width - 1 && bottom === height - 1) return picture;
+  if (box && isSolid(picture, box)) return fillMargins(picture, box);
+  const pixels = await fromPicture(picture).flatten({ background: '#ffffff' }).ensureAlpha().raw().toBuffer();
+  return { ...picture, pixels };
+}
+
+/** Fills the space around the box with a mirror image of its content. */
+function fillMargins({ pixels, width, height }: Picture, { left, top, right, bottom }: Box): Picture {
   const filled = new Uint8Array(pixels);
   for (let y = 0; y < height; y += 1) {
     const row = mirrored(y, top, bottom) * width;
@@ -23,7 +29,14 @@ export function fillMargins(picture: Picture): Picture {
   return { pixels: filled, width, height };
 }
 
-function solidBox({ pixels, width, height }: Picture) {
+interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+function solidBox({ pixels, width, height }: Picture): Box | null {
   let [left, top, right, bottom] = [width, height, -1, -1];
   for (let y = 0; y < height; y += 1) {
     for (let x = 0; x < width; x += 1) {
@@ -35,6 +48,13 @@ function solidBox({ pixels, width, height }: Picture) {
     }
   }
   return right < 0 ? null : { left, top, right, bottom };
+}
+
+function isSolid({ pixels, width }: Picture, { left, top, right, bottom }: Box): boolean {
+  for (let y = top; y <= bottom; y += 1) {
+    for (let x = left; x <= right; x += 1) if ((pixels[(y * width + x) * 4 + 3] ?? 0) < SOLID) return false;
+  }
+  return true;
 }
 
 /** Maps a value into the range by reflecting it at both ends. */
