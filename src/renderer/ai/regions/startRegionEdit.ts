@@ -69,7 +69,7 @@ export async function startRegionEdit(
   { pictureSize, isUnseen = false, ...edit }: RegionEdit,
 ): Promise<StartedEdit | null> {
   const isMarked = edit.areas.length > 0 || edit.sketch.length > 0;
-  // The light changes the whole picture evenly, which the layer would leave out if it only showed the marked areas.
+  // The layer of a marked area leaves out even changes, such as evening light, and small ones elsewhere, such as new plants.
   const isWhole = !isMarked || wholePictureRequests(edit).length > 0;
   // With a larger result, the whole photo would be replaced instead of only the areas.
   const sizeChoice = isWhole ? await chooseSize(edit, pictureSize) : 'fit';
