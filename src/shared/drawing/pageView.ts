@@ -19,6 +19,7 @@ export interface DrawingPageMeasure {
   /** Millimeters per page unit, or null if no length has been measured. */
   mmPerPx: number | null;
   unit: DrawingMeasureUnit;
+  /** Identifies the plan on which the scale was set. Null if it was set beside all images. */
   calibratedAt: string | null;
 }
 
