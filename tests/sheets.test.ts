@@ -476,6 +476,7 @@ test('replaces amounts as they are shown, but no formulas that were filled down'
       2: { 0: price, 2: { v: 70_007_000, s } },
       3: { 0: date, 1: { v: '010-1234' } },
       4: { 0: { v: 1 / 3, s: { n: { pattern: '0%' } } }, 1: { v: 12.5, s: { n: { pattern: '0.00' } } } },
+      5: { 0: { v: 33.6, s: { n: { pattern: '0.0"㎡"' } } } },
     },
   });
   await enter(page, ['@B1', '+B1:B3', '@D1']);
@@ -491,13 +492,14 @@ test('replaces amounts as they are shown, but no formulas that were filled down'
   await replaceAll('7,000', '8,000');
   const prices = { A1: 8_000, A2: 8_000, A3: 8_000, B1: 8_000, B2: 8_000, B3: 8_000, C2: 8_000, C3: 70_008_000 };
   const others = { A4: 46_412, A5: 1 / 3, B5: 12.5 };
-  await expect.poll(() => storedCells(), PATIENCE).toEqual({ ...prices, ...others, B4: '010-1234' });
+  await expect.poll(() => storedCells(), PATIENCE).toEqual({ ...prices, ...others, B4: '010-1234', A6: 33.6 });
+  await replaceAll('33.6', '34.6');
   // These would become 2000% and 130.
   await replaceAll('33%', '20');
   await replaceAll('12.5', '13');
   // The date also contains hyphens. Without them, it would be the number 20270125.
   await replaceAll('-', '');
-  await expect.poll(() => storedCells(), PATIENCE).toEqual({ ...prices, ...others, B4: '0101234' });
+  await expect.poll(() => storedCells(), PATIENCE).toEqual({ ...prices, ...others, B4: '0101234', A6: 34.6 });
   await page.keyboard.press('Escape');
   await enter(page, ['@A3', '5', 'Enter']);
   await expect.poll(() => storedCells(), PATIENCE).toMatchObject({ A3: 5, B3: 5 });
