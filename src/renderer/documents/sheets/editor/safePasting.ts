@@ -35,7 +35,7 @@ import { BLOCKS, replaceSmallDigits, textsOf, textWithLines } from '../../../boa
 import { withShownText } from '../../../board/text/shownText.ts';
 
 /** Codes, phone numbers and card numbers. As numbers, they would lose their first zeros or their last digits. */
-const CODE = /^(?:0\d{2,}|\d{16,})$/;
+const CODE = /^\s*(?:0\d{2,}|\d{16,})\s*$/;
 
 export function keepPastedCells(api: FUniver, injector: Injector): void {
   const locale = getNumfmtLocaleTag(injector.get(LocaleService).getCurrentLocale());
@@ -67,8 +67,9 @@ export function keepPastedCells(api: FUniver, injector: Injector): void {
     if (after.digits === before.digits) return number;
     // "0" can become "free" or empty.
     if (!after.digits) return replaced;
-    // If "12.5" becomes "13", "12.50" would become 130.
-    const losesPoint = findString.includes('.') && !replaced.includes('.') && shown.includes(`${findString}0`);
+    // A point is only replaced with all its decimals. If "12.5" becomes "13", "12.50" would become 130.
+    const losesPoint =
+      shown.includes('.') && !replaced.includes('.') && /\d/.test(shown.split(findString).at(-1) ?? '');
     // Only decimals may be hidden. A date can also hide its year.
     const isComplete = Math.abs(before.value - number) < 1;
     return isComplete && after.kind === before.kind && !losesPoint ? after.value : number;
