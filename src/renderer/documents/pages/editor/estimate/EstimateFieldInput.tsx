@@ -81,7 +81,8 @@ export function Field({ model, name, label, multiline = false, onFocus }: FieldP
       const isPrice = kind === 'price' && /^-?[\d,]+$/.test(target.value);
       const read = format.read(isPrice ? target.value.replaceAll(',', '') : target.value);
       const next = read ?? first.current;
-      const text = isPrice ? format.edit(next) : target.value;
+      // A price that is too long stays as it is. Otherwise, the next digits would be added to the previous price.
+      const text = isPrice && read !== null ? format.edit(read) : target.value;
       const caret = isPrice ? caretIn(text, target.value.slice(0, target.selectionStart ?? undefined)) : null;
       setTyped({ text, value: next, isRefused: read === null, caret });
       model.writeField(name, next);
