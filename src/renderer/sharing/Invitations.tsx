@@ -42,7 +42,7 @@ export function Invitations() {
           {count > 0 && <CountBadge>{count > 9 ? '9+' : count}</CountBadge>}
         </span>
       </Popover.Target>
-      <Popover.Dropdown className={styles.inbox} aria-label={t('topBar.invitations')}>
+      <Popover.Dropdown aria-modal className={styles.inbox} aria-label={t('topBar.invitations')}>
         <Suspense fallback={<SkeletonRows count={2} />}>
           <Inbox onAccepted={() => setOpen(false)} />
         </Suspense>

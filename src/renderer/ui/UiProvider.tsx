@@ -6,6 +6,7 @@ import { ConfirmDialog } from './confirm.tsx';
 import { mantineTheme } from './mantineTheme.ts';
 import toastStyles from './toasts.module.css';
 import { followWindowFocus } from './toasts.tsx';
+import { followKeyboard } from './workArea.ts';
 import './base.css';
 import './tokens.css';
 import './mantine.css';
@@ -17,6 +18,7 @@ export function UiProvider({ children }: { children: ReactNode }) {
     document.documentElement.dataset.theme = theme;
   }, [theme]);
   useEffect(followWindowFocus, []);
+  useEffect(followKeyboard, []);
 
   return (
     <MantineProvider theme={mantineTheme} forceColorScheme={theme} withCssVariables={false}>

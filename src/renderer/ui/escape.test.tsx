@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useEscape } from './escape.ts';
@@ -46,16 +46,31 @@ test('Escape closes the layer that was opened last, but not while a menu is open
 test('Escape cancels renaming and does not close the panel around the name', () => {
   const [close, onDone] = [vi.fn(), vi.fn()];
   const root = createRoot(document.body);
-  act(() =>
-    root.render(
-      <>
-        <Layer open close={close} />
-        <InlineName name="Wall" label="Name" onDone={onDone} />
-      </>,
-    ),
-  );
+  const show = (name: ReactNode) =>
+    act(() =>
+      root.render(
+        <>
+          <Layer open close={close} />
+          {name}
+        </>,
+      ),
+    );
+  show(null);
+  show(<InlineName name="Wall" label="Name" onDone={onDone} />);
   press(document.querySelector('input') as Element);
   expect([close.mock.calls, onDone.mock.calls]).toEqual([[], [[null, false]]]);
+  act(() => root.unmount());
+});
+
+test('Escape closes a palette before the text for which it was opened', () => {
+  document.body.innerHTML = '<textarea data-own-escape></textarea><main></main>';
+  const text = document.querySelector('textarea') as HTMLElement;
+  const close = vi.fn();
+  const root = createRoot(document.querySelector('main') as Element);
+  text.focus();
+  act(() => root.render(<Layer open close={close} />));
+  press(text);
+  expect(close).toHaveBeenCalledOnce();
   act(() => root.unmount());
 });
 

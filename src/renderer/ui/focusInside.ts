@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
+import { followWorkArea } from './workArea.ts';
 
-/** Focuses a layer that covers the page, such as an image viewer, and keeps the focus in it. */
+/** Makes a layer that covers the page, such as an image viewer, the work area, and keeps the focus in it. */
 export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const { current } = layer;
@@ -8,7 +9,10 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
     // A menu that closes in the same render would otherwise move the focus back to the board, and the next Delete would
     // remove the selected image there.
     queueMicrotask(() => current.focus({ preventScroll: true }));
-    return keepFocusInside(current);
+    const releases = [followWorkArea(current), keepFocusInside(current)];
+    return () => {
+      for (const release of releases) release();
+    };
   }, [layer]);
 }
 

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'react';
-import { workArea } from './workArea.ts';
+import { returnKeyboard, workArea } from './workArea.ts';
 
 /** Returns the focus to the element that opened a dialog, also if the dialog is unmounted without being closed. */
 export function useFocusReturn(open: boolean): void {
@@ -27,5 +27,8 @@ function openerOf(active: Element | null): Element | null {
 /** Does nothing if the focus has moved elsewhere in the meantime. */
 function returnTo(opener: HTMLElement): void {
   const active = document.activeElement;
-  if (!active || active === document.body || active.closest('[role="dialog"]')) opener.focus({ preventScroll: true });
+  if (!active || active === document.body || active.closest('[role="dialog"]')) {
+    if (opener === workArea.current) returnKeyboard();
+    else opener.focus({ preventScroll: true });
+  }
 }

@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test } from 'vitest';
-import { followWorkArea } from './workArea.ts';
+import { afterAll, afterEach, expect, test } from 'vitest';
+import { followKeyboard, followWorkArea } from './workArea.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const root = createRoot(document.body);
+afterAll(followKeyboard());
 afterEach(() => act(() => root.render(null)));
 
 test.each([
@@ -37,7 +38,7 @@ test.each([
           </header>
           <button type="button" id="confirm" />
         </section>
-        <section>
+        <section id="viewer" tabIndex={-1}>
           <header>
             <button type="button" id="next" />
             <button type="button" id="zoom" />
@@ -47,12 +48,13 @@ test.each([
     ),
   );
   const element = (id: string) => document.getElementById(id) as HTMLElement;
-  const leave = followWorkArea(element('board'));
+  const releases = [followWorkArea(element('board'))];
+  if (focused === 'next') releases.push(followWorkArea(element('viewer')));
   if (focused) element(focused).focus();
   element(clicked).dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
   // Otherwise, Delete would remove the selected nodes of the board behind the dialog.
   expect(document.activeElement === element('board')).toBe(goesToWorkArea);
-  leave();
+  for (const release of releases) release();
 });
 
 test('the browser undoes typing in a field only while that field has the focus', () => {

@@ -1,29 +1,191 @@
 /**
- * The work area is what the user works on, for example a board or an image. It keeps the keyboard while the user clicks
- * buttons around it. Otherwise the next Delete, Space or arrow key would go to the last clicked button.
+ * Keeps the keyboard where the user works: in the text that was written last, or else in the work area, for example a board or
+ * an image. Controls beside it only borrow the keyboard. Otherwise, the next letters would be lost or choose tools, and Delete
+ * would go to the last clicked button.
+ *
+ * The keyboard returns at once, and not with the next key: an input method composes Korean only in a field that has the focus.
  */
-const areas: HTMLElement[] = [];
 
-/** The current work area, or null on pages without one. Focus it when a field in the frame of the window is closed. */
+interface WorkArea {
+  element: HTMLElement;
+  /** Focuses the text that is open in the area, or else the area. */
+  resume: () => void;
+}
+
+/** Text fields that users write in. Numbers and lists are only settings of what the user works on. */
+const TEXT =
+  'textarea, [contenteditable]:not([contenteditable="false"]), ' +
+  'input:is(:not([type]), [type="text"], [type="search"]):not([readonly], [inputmode], [aria-haspopup])';
+/** Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. */
+const COMPOSER = '[data-composer]';
+/** Delete and Ctrl+D are for the entry of a list that was clicked last, and not for what is selected in the work area. */
+const ENTRY = '[data-entry]';
+/** These keep the keyboard until they are closed. */
+const LAYER = '[aria-modal="true"], [role="menu"], [role="listbox"]';
+/** The browser would not start to drag an element if a press of the mouse were prevented. */
+const HOLDS_KEYBOARD = `${LAYER}, ${ENTRY}, [draggable="true"]`;
+const OPENS_LAYER = '[aria-expanded="true"]:is([aria-haspopup="menu"], [aria-haspopup="listbox"])';
+const CONTROL = 'button, a, input, select, [role="slider"], .mantine-Slider-root';
+const NUMBER = 'input[inputmode]';
+/** A click on the arrows of a number focuses its field. */
+const NUMBER_ARROW = '.mantine-NumberInput-control';
+
+/** The open work areas, with the topmost last. */
+const areas: WorkArea[] = [];
+/** The text field or entry that was used last. Null if that was the work area itself. */
+let place: HTMLElement | null = null;
+/** What is selected in `place`. Only input elements remember it themselves. */
+let selected: Range | null = null;
+/** What was pressed with the pointer since the user has left `place`. */
+let pressed: Element | null = null;
+let isPressing = false;
+/** Users who reach a control with the Tab key keep it. */
+let isByKey = false;
+/** The control in which Enter or Escape was pressed last. */
+let finished: EventTarget | null = null;
+
+/** The current work area, or null on pages without one. Focus it when the user has put something there, or selected it. */
 export const workArea = {
   get current(): HTMLElement | null {
-    return areas.at(-1) ?? null;
+    return areas.at(-1)?.element ?? null;
   },
 };
 
-/** Makes the element the work area until the returned function is called. The element must be focusable. */
-export function followWorkArea(area: HTMLElement): () => void {
+/**
+ * Makes the element the work area until the returned function is called. Without `resume`, the element gets the focus and must
+ * be focusable.
+ */
+export function followWorkArea(
+  element: HTMLElement,
+  resume = () => element.focus({ preventScroll: true }),
+): () => void {
+  const area = { element, resume };
   areas.push(area);
-  if (areas.length === 1) {
-    document.addEventListener('mousedown', keepFocus);
-    document.addEventListener('beforeinput', keepUndo);
-  }
+  place = null;
   return () => {
     areas.splice(areas.indexOf(area), 1);
-    if (areas.length > 0) return;
-    document.removeEventListener('mousedown', keepFocus);
-    document.removeEventListener('beforeinput', keepUndo);
+    place = null;
   };
+}
+
+/**
+ * Returns the keyboard to the text that was written last, and from there to the work area. Returns false on pages without a work
+ * area.
+ */
+export function returnKeyboard(): boolean {
+  if (document.activeElement === place) place = null;
+  if (place?.isConnected && !place.matches(':disabled')) place.focus({ preventScroll: true });
+  else areas.at(-1)?.resume();
+  return hasPlace();
+}
+
+/** Returns the keyboard after each control, until the returned function is called. */
+export function followKeyboard(): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  const early = { capture: true, signal };
+  document.addEventListener('pointerdown', press, early);
+  document.addEventListener('pointerup', release, early);
+  document.addEventListener('pointercancel', release, early);
+  document.addEventListener('keydown', pressKey, early);
+  document.addEventListener('focusin', arrive, early);
+  document.addEventListener('focusout', leave, early);
+  // Not early: some controls prevent this themselves.
+  document.addEventListener('mousedown', keepFocus, { signal });
+  // The controls have handled these events now. Don't wait for a timer: the next key can be faster.
+  for (const type of ['click', 'keydown'] as const) {
+    document.addEventListener(type, () => queueMicrotask(settle), { signal });
+  }
+  document.addEventListener('beforeinput', keepUndo, { signal });
+  return () => ending.abort();
+}
+
+const hasPlace = () => areas.length > 0 || place?.isConnected === true;
+
+function press({ target }: PointerEvent): void {
+  pressed = target as Element;
+  isPressing = true;
+  isByKey = false;
+  finished = null;
+  const composer = pressed.closest(COMPOSER);
+  if (composer && !composer.contains(place)) place = composer.querySelector(TEXT);
+  // The controls on a board are for what is selected there, and not for an entry of a panel beside it.
+  else if (place?.matches(ENTRY) && areas.at(-1)?.element.contains(pressed)) place = null;
+}
+
+function release(): void {
+  isPressing = false;
+  // A drag may end without a click.
+  setTimeout(settle);
+}
+
+function pressKey(event: KeyboardEvent): void {
+  const { key, isComposing } = event;
+  const target = event.target as Element;
+  if (key === 'Tab' || key === 'F10') isByKey = true;
+  finished = null;
+  if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === place) return;
+  const isField = target.matches(`${TEXT}, ${NUMBER}`);
+  // Enter presses a button, but finishes a number or a color code.
+  if (key === 'Escape' || isField) finished = target;
+  // Otherwise, the browser would add the line break to the text that gets the keyboard back.
+  if (key === 'Enter' && isField && hasPlace() && !target.closest(`${LAYER}, form`)) event.preventDefault();
+  // Some controls stop this event.
+  setTimeout(settle);
+}
+
+function arrive({ target }: FocusEvent): void {
+  const element = target as HTMLElement;
+  const isArea = areas.some((area) => area.element === element);
+  if (!isArea && !isPlace(element)) {
+    if (!isPressing) setTimeout(settle);
+    return;
+  }
+  if (element === place && selected && !isPressing && element.contains(selected.commonAncestorContainer)) {
+    const { startContainer, startOffset, endContainer, endOffset } = selected;
+    getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
+  }
+  place = isArea ? null : element;
+  pressed = null;
+  isByKey = false;
+}
+
+function isPlace(element: HTMLElement): boolean {
+  if (element.closest(`${LAYER}, [role="dialog"]`)) return false;
+  return element.matches(ENTRY) || (element.matches(TEXT) && (areas.length > 0 || element.closest(COMPOSER) !== null));
+}
+
+function leave({ target, relatedTarget }: FocusEvent): void {
+  if (target === place) {
+    const selection = place?.isContentEditable ? getSelection() : null;
+    selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
+    // No control was pressed, so the user has finished the text, for example with Escape.
+    if (!relatedTarget && !pressed && document.activeElement !== place) place = null;
+  }
+  if (!isPressing) setTimeout(settle);
+}
+
+/** Returns the keyboard if the control that has it is done. */
+function settle(): void {
+  const focused = document.activeElement;
+  if (isPressing || !focused || !hasPlace()) return;
+  const isDone = focused === finished || (!isByKey && !isTyping(focused));
+  const isFree = focused === document.body || (focused.matches(CONTROL) && !focused.matches(OPENS_LAYER));
+  if (isDone && isFree && !focused.closest(HOLDS_KEYBOARD)) returnKeyboard();
+}
+
+function isTyping(control: Element): boolean {
+  return control.matches(`${TEXT}, ${NUMBER}`) && !pressed?.closest(NUMBER_ARROW);
+}
+
+/** A click on a button does not move the focus. So texts that end when they lose the focus stay open. */
+function keepFocus(event: MouseEvent): void {
+  // Some menu entries are buttons with a field inside, such as "Insert [1] rows above". The field needs the focus.
+  const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
+  if (!control?.matches('button') || control.closest(HOLDS_KEYBOARD) || event.defaultPrevented || !hasPlace()) return;
+  event.preventDefault();
+  const focused = document.activeElement;
+  if (focused !== place && focused !== areas.at(-1)?.element) returnKeyboard();
 }
 
 /**
@@ -32,28 +194,5 @@ export function followWorkArea(area: HTMLElement): () => void {
  */
 function keepUndo(event: InputEvent): void {
   const isInField = document.activeElement?.matches('input, textarea, [contenteditable="true"]');
-  if (!isInField && event.inputType.startsWith('history')) event.preventDefault();
-}
-
-function keepFocus(event: MouseEvent): void {
-  // Some menu entries are buttons with a field inside, such as "Insert [1] rows above". The field needs the focus.
-  const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
-  // The browser would not start to drag an element if this event were prevented. Entries of a list take the focus, too:
-  // Delete must not remove what is selected in the work area.
-  const takesFocus = '[draggable="true"], [aria-modal="true"], [data-entry]';
-  if (!control?.matches('button') || control.closest(takesFocus) || event.defaultPrevented) return;
-  // Fields and buttons beside the work area, for example in a panel, keep the focus for their own shortcuts.
-  if (!isFree(document.activeElement)) return;
-  event.preventDefault();
-  workArea.current?.focus({ preventScroll: true });
-}
-
-/**
- * Returns whether the work area, nothing, or an element of the top bar has the focus. Dialogs, panels and viewers have
- * headers, too. They keep the focus: otherwise Delete would remove what is selected behind them.
- */
-function isFree(focused: Element | null): boolean {
-  const header = focused?.closest('header');
-  const isInTopBar = header != null && !header.closest('section, aside, [role="dialog"]');
-  return focused === workArea.current || focused === document.body || isInTopBar;
+  if (areas.length > 0 && !isInField && event.inputType.startsWith('history')) event.preventDefault();
 }

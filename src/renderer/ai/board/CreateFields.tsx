@@ -106,7 +106,7 @@ export function References({ boardId, assets, addSelected, focusPrompt, settings
               {reference.refPrompt && <span className={styles.dot} />}
             </button>
           </Popover.Target>
-          <Popover.Dropdown>
+          <Popover.Dropdown aria-modal>
             <div className={styles.referencePanel} data-own-pointer>
               <TextArea
                 label={t('referencePrompt')}

@@ -22,7 +22,6 @@ import type { BoardReview } from '../../sharing/reviews/boardReview.ts';
 import { ReviewsButton } from '../../sharing/reviews/ReviewsButton.tsx';
 import { openShareDialog } from '../../sharing/shareDialogState.ts';
 import { ActionMenu, Button, IconButton, useIsPhone } from '../../ui/index.ts';
-import { workArea } from '../../ui/workArea.ts';
 import styles from './BoardBar.module.css';
 import { SaveConflict } from './SaveConflict.tsx';
 import { SaveState } from './SaveState.tsx';
@@ -62,9 +61,7 @@ export function BoardBar({ session, canvas, review }: BoardBarProps) {
   return (
     <div className={styles.bar}>
       <div className={styles.place}>
-        {isRenaming && project && (
-          <ProjectNameField board={project} returnTo={workArea} onDone={() => setRenaming(false)} />
-        )}
+        {isRenaming && project && <ProjectNameField board={project} onDone={() => setRenaming(false)} />}
         {canvases.length > 1 && !isRenaming && (
           <a href={pageLink('project', { id: boardId })} className={styles.project} title={name}>
             {name}

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { type TopBarTab, useTopBarTabs } from '../../platform/topBarTabs.ts';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { IconButton, moveFocusWithArrows } from '../../ui/index.ts';
-import { workArea } from '../../ui/workArea.ts';
 import styles from './TabStrip.module.css';
 
 export function TabStrip() {
@@ -66,7 +65,7 @@ function Tab({ tab: { title, current, open, close, rename }, isEntrance }: { tab
         <InlineName
           name={title}
           label={t('boardList.newNameOf', { name: title })}
-          returnTo={workArea.current ? workArea : button}
+          returnTo={button}
           onDone={(name) => {
             setRenaming(false);
             if (name) rename?.(name);

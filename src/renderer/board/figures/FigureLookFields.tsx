@@ -30,7 +30,7 @@ export function FigurePicker({ label, chosen, onPick }: FigurePickerProps) {
           {label}
         </Button>
       </Popover.Target>
-      <Popover.Dropdown aria-label={label}>
+      <Popover.Dropdown aria-modal aria-label={label}>
         <div className={styles.choices}>
           {FIGURE_TYPES.map((type) => (
             <button

@@ -54,7 +54,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   // Show the focus outline only after Tab. `:focus-visible` also matches after shortcuts, and the outline would flash
   // around the whole board.
   const arrive = () => element.toggleAttribute('data-reached-by-key', isByTab && element.matches(':focus-visible'));
-  const leaveWorkArea = followWorkArea(element);
+  const leaveWorkArea = followWorkArea(element, () => focusOpenText(element) || takeFocus(element));
   // Not on the window: an open tooltip stops Escape before it gets there.
   document.addEventListener('keydown', press);
   addEventListener('keyup', release);

@@ -72,7 +72,7 @@ function TransferMenu({ uploads, downloads, saved }: Rows) {
           {(active > 0 || hasFailed) && <CountBadge isFailure={hasFailed}>{active || '!'}</CountBadge>}
         </span>
       </Popover.Target>
-      <Popover.Dropdown className={styles.menu} aria-label={t('transfers.title')}>
+      <Popover.Dropdown aria-modal className={styles.menu} aria-label={t('transfers.title')}>
         <Suspense fallback={<SkeletonRows count={2} />}>
           <TransferList uploads={uploads} downloads={downloads} saved={saved} />
         </Suspense>

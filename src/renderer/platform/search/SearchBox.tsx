@@ -2,7 +2,7 @@ import { Combobox, useCombobox } from '@mantine/core';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SearchField } from '../../ui/index.ts';
-import { workArea } from '../../ui/workArea.ts';
+import { returnKeyboard } from '../../ui/workArea.ts';
 import styles from './SearchBox.module.css';
 import { type SearchResults, searchEverywhere } from './search.ts';
 
@@ -68,7 +68,7 @@ export function SearchBox() {
               onFocus={() => combobox.openDropdown()}
               onBlur={() => combobox.closeDropdown()}
               // The first Escape clears the field.
-              onKeyDown={({ key }) => key === 'Escape' && !query && workArea.current?.focus({ preventScroll: true })}
+              onKeyDown={({ key }) => key === 'Escape' && !query && returnKeyboard()}
               onChange={(value) => {
                 setQuery(value);
                 setExpanded(null);

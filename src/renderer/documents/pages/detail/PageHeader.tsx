@@ -129,7 +129,7 @@ function IconField({ page, disabled }: { page: PageRecord | null; disabled: bool
           {page?.icon ?? <FileText size={24} strokeWidth={1.4} aria-hidden />}
         </button>
       </Popover.Target>
-      <Popover.Dropdown className={styles.icons}>
+      <Popover.Dropdown aria-modal className={styles.icons}>
         {ICONS.map((icon) => (
           <button key={icon} type="button" aria-label={icon} onClick={() => choose(icon)}>
             {icon}
