@@ -57,6 +57,56 @@ test.each([
   for (const release of releases) release();
 });
 
+test.each([
+  ['the entry, so that Delete is not for what is selected on the board', 'board', 'layer'],
+  ['a text that the user is writing', 'title', 'title'],
+])('a control in the row of an entry returns the keyboard to %s', async (_case, focused, next) => {
+  act(() =>
+    root.render(
+      <>
+        <div id="board" tabIndex={-1} />
+        <input id="title" />
+        <ul>
+          <li draggable>
+            <button type="button" id="layer" data-entry />
+            <button type="button" id="menu" />
+          </li>
+        </ul>
+      </>,
+    ),
+  );
+  const element = (id: string) => document.getElementById(id) as HTMLElement;
+  const leave = followWorkArea(element('board'));
+  element(focused).focus();
+  const menu = element('menu');
+  menu.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  menu.focus();
+  menu.dispatchEvent(new Event('pointerup', { bubbles: true }));
+  menu.click();
+  await Promise.resolve();
+  expect(document.activeElement).toBe(element(next));
+  leave();
+});
+
+test('Enter keeps the focus in a text field that is added together with its work area', async () => {
+  const leaveBoard = followWorkArea(document.body);
+  act(() =>
+    root.render(
+      <div id="chart" tabIndex={-1}>
+        <input id="name" />
+      </div>,
+    ),
+  );
+  const [chart, name] = [...document.querySelectorAll<HTMLElement>('#chart, #name')] as [HTMLElement, HTMLElement];
+  name.focus();
+  const leaveChart = followWorkArea(chart);
+  name.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await Promise.resolve();
+  expect(document.activeElement).toBe(name);
+  leaveChart();
+  leaveBoard();
+});
+
 test('the browser undoes typing in a field only while that field has the focus', () => {
   act(() =>
     root.render(

@@ -22,13 +22,14 @@ const COMPOSER = '[data-composer]';
 const ENTRY = '[data-entry]';
 /** These keep the keyboard until they are closed. */
 const LAYER = '[aria-modal="true"], [role="menu"], [role="listbox"]';
+const HOLDS_KEYBOARD = `${LAYER}, ${ENTRY}`;
 /** The browser would not start to drag an element if a press of the mouse were prevented. */
-const HOLDS_KEYBOARD = `${LAYER}, ${ENTRY}, [draggable="true"]`;
+const TAKES_FOCUS = `${HOLDS_KEYBOARD}, [draggable="true"]`;
 const OPENS_LAYER = '[aria-expanded="true"]:is([aria-haspopup="menu"], [aria-haspopup="listbox"])';
 const CONTROL = 'button, a, input, select, [role="slider"], .mantine-Slider-root';
-const NUMBER = 'input[inputmode]';
-/** A click on the arrows of a number focuses its field. */
-const NUMBER_ARROW = '.mantine-NumberInput-control';
+const FIELD = `${TEXT}, input:not([readonly], [type="radio"], [type="checkbox"], [type="range"], [type="color"])`;
+/** A click on these focuses the field of a number or list, although the user doesn't type there. */
+const FIELD_PART = '.mantine-NumberInput-control, [role="option"]';
 
 /** The open work areas, with the topmost last. */
 const areas: WorkArea[] = [];
@@ -61,7 +62,8 @@ export function followWorkArea(
 ): () => void {
   const area = { element, resume };
   areas.push(area);
-  place = null;
+  // A text field in the new area can already have the focus.
+  if (!element.contains(place)) place = null;
   return () => {
     areas.splice(areas.indexOf(area), 1);
     place = null;
@@ -108,7 +110,10 @@ function press({ target }: PointerEvent): void {
   isByKey = false;
   finished = null;
   const composer = pressed.closest(COMPOSER);
+  const entry = pressed.closest('li')?.querySelector<HTMLElement>(ENTRY);
   if (composer && !composer.contains(place)) place = composer.querySelector(TEXT);
+  // The menu and the other controls of a row are for its entry. Users who write a text continue there.
+  else if (entry && !(place?.isConnected && place.matches(TEXT))) place = entry;
   // The controls on a board are for what is selected there, and not for an entry of a panel beside it.
   else if (place?.matches(ENTRY) && areas.at(-1)?.element.contains(pressed)) place = null;
 }
@@ -125,7 +130,7 @@ function pressKey(event: KeyboardEvent): void {
   if (key === 'Tab' || key === 'F10') isByKey = true;
   finished = null;
   if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === place) return;
-  const isField = target.matches(`${TEXT}, ${NUMBER}`);
+  const isField = target.matches(FIELD);
   // Enter presses a button, but finishes a number or a color code.
   if (key === 'Escape' || isField) finished = target;
   // Otherwise, the browser would add the line break to the text that gets the keyboard back.
@@ -134,7 +139,7 @@ function pressKey(event: KeyboardEvent): void {
   setTimeout(settle);
 }
 
-function arrive({ target }: FocusEvent): void {
+function arrive({ target, relatedTarget: left }: FocusEvent): void {
   const element = target as HTMLElement;
   const isArea = areas.some((area) => area.element === element);
   if (!isArea && !isPlace(element)) {
@@ -145,6 +150,9 @@ function arrive({ target }: FocusEvent): void {
     const { startContainer, startOffset, endContainer, endOffset } = selected;
     getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   }
+  // The browser has one undo history for all fields. Undo in a text would lead to a number that was typed beside it. What was
+  // typed in an element is forgotten when it is moved.
+  if (left instanceof HTMLInputElement) left.after(left);
   place = isArea ? null : element;
   pressed = null;
   isByKey = false;
@@ -175,14 +183,14 @@ function settle(): void {
 }
 
 function isTyping(control: Element): boolean {
-  return control.matches(`${TEXT}, ${NUMBER}`) && !pressed?.closest(NUMBER_ARROW);
+  return control.matches(FIELD) && !pressed?.closest(FIELD_PART);
 }
 
 /** A click on a button does not move the focus. So texts that end when they lose the focus stay open. */
 function keepFocus(event: MouseEvent): void {
   // Some menu entries are buttons with a field inside, such as "Insert [1] rows above". The field needs the focus.
   const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
-  if (!control?.matches('button') || control.closest(HOLDS_KEYBOARD) || event.defaultPrevented || !hasPlace()) return;
+  if (!control?.matches('button') || control.closest(TAKES_FOCUS) || event.defaultPrevented || !hasPlace()) return;
   event.preventDefault();
   const focused = document.activeElement;
   if (focused !== place && focused !== areas.at(-1)?.element) returnKeyboard();
