@@ -16,6 +16,7 @@ export {
 } from '@mantine/core';
 export { BackLink } from './BackLink.tsx';
 export { Button, IconButton, type IconButtonProps, TextButton, Tip } from './Button.tsx';
+export { ColorCodeField } from './ColorCodeField.tsx';
 export { askWhich, confirm } from './confirm.tsx';
 export { Dialog } from './Dialog.tsx';
 export { useEscape } from './escape.ts';

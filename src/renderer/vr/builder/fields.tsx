@@ -1,9 +1,8 @@
 /** The input fields of the settings panels. */
-import { ColorInput } from '@mantine/core';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId } from 'react';
 import type { Scale } from '../../../shared/vr/viewer/fieldRules.ts';
 import { VR_VIEWER_COLOR_SWATCHES } from '../../../shared/vr/vrProjectSchema.ts';
-import { Select, Switch } from '../../ui/index.ts';
+import { ColorCodeField, Select, Switch } from '../../ui/index.ts';
 import styles from './fields.module.css';
 
 export function Section({ title, children }: { title?: string; children: ReactNode }) {
@@ -22,31 +21,15 @@ interface FieldProps<Value> {
   disabled?: boolean;
 }
 
-/** Accepts a color as soon as it is complete, because a click outside may close the tour. */
-export function ColorField({ label, value, onChange, disabled }: FieldProps<string>) {
-  /** What the user is typing, which is not a color yet. */
-  const [typed, setTyped] = useState<string | null>(null);
-  const accept = (text: string, pattern: RegExp) => {
-    const digits = pattern.exec(text.trim())?.[1];
-    if (digits) onChange(`#${digits.length === 3 ? digits.replace(/./g, '$&$&') : digits}`.toUpperCase());
-    return digits !== undefined;
-  };
+export function ColorField({ onChange, ...rest }: FieldProps<string>) {
   return (
-    <ColorInput
-      label={label}
+    <ColorCodeField
+      {...rest}
       classNames={{ root: styles.color }}
-      format="hex"
       swatches={[...VR_VIEWER_COLOR_SWATCHES]}
       swatchesPerRow={6}
       withEyeDropper={false}
-      fixOnBlur={false}
-      disabled={disabled}
-      value={typed ?? value}
-      onChange={(text) => setTyped(accept(text, /^#?([0-9a-f]{6})$/i) ? null : text)}
-      onBlur={() => {
-        if (typed !== null) accept(typed, /^#?([0-9a-f]{3})$/i);
-        setTyped(null);
-      }}
+      onChange={(color) => onChange(color.toUpperCase())}
     />
   );
 }
