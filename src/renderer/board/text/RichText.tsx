@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BoardNode, PlainRecord } from '../../../shared/board/model.ts';
 import { showUnusedFiles } from '../../platform/errors/fileNotices.ts';
 import { useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
@@ -15,6 +15,7 @@ import { withShownText } from './shownText.ts';
 import { type TextData, textHtmlOf } from './textData.ts';
 import { cssOf } from './textStyle.ts';
 import { createTextSync, type TextSync } from './textSync.ts';
+import { undoSetting } from './undoSetting.ts';
 import { selectedArea, zoomInOnText } from './zoomInOnText.ts';
 
 interface RichTextProps {
@@ -67,6 +68,7 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
   const first = useRef(html);
   const sync = useRef<TextSync>(null);
   const isComposing = useRef(false);
+  const [opened] = useState(() => canvas.board.history().undoEntries.at(-1));
   const current = useRef(node);
   current.current = node;
 
@@ -155,7 +157,8 @@ function TextEditor({ node, html, placeholder, isWaiting }: TextEditorProps) {
         if (isWaiting && (nativeEvent.key === ' ' || !isLetter(nativeEvent))) return;
         nativeEvent.stopPropagation();
         if (nativeEvent.key === 'Escape' && !nativeEvent.isComposing) canvas.editText(null);
-        else if (element.current) handleRichTextKey(element.current, nativeEvent);
+        else if (element.current && !undoSetting(canvas, nativeEvent, opened))
+          handleRichTextKey(element.current, nativeEvent);
       }}
       onPaste={(event) => {
         if (isWaiting) return;

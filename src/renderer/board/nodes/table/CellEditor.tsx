@@ -1,5 +1,6 @@
 import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { UndoEntry } from '../../../../shared/board/editing/history.ts';
 import { fitsTable, type TableCommand, type TableDirection } from '../../../../shared/board/table/tableCommands.ts';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import type { TableSelection } from '../../../../shared/board/table/tableModel.ts';
@@ -7,6 +8,7 @@ import { useCanvas } from '../../canvas/CanvasContext.ts';
 import { isLetter, WAITING_FIELD } from '../../keyboard/isEditableTarget.ts';
 import { selectionAfterChanges } from '../../text/replaceHtmlKeepingCaret.ts';
 import { createTextSync, type TextSync } from '../../text/textSync.ts';
+import { undoSetting } from '../../text/undoSetting.ts';
 import { zoomInOnText } from '../../text/zoomInOnText.ts';
 import { readSeveralCells, readSingleCell } from './readCells.ts';
 import styles from './TableNode.module.css';
@@ -50,6 +52,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   const arrowsLeave = useRef(false);
   /** The user writes a list: the cell was empty and in the last row before. */
   const isAppending = useRef(false);
+  const opened = useRef<UndoEntry>(undefined);
   useEffect(() => {
     field.current?.focus({ preventScroll: true });
   }, []);
@@ -82,10 +85,11 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
     arrowsLeave.current = isTyped.current;
     if (!isTyped.current) isAppending.current = stored === '' && latest.current.isInLastRow;
     isTyped.current = false;
+    opened.current = canvas.board.history().undoEntries.at(-1);
     const save = (next: string) => latest.current.onChange({ action: 'change-cells', payload: { text: next } });
     const target = { read: () => editor.value, show: (next: string) => showText(editor, next), save };
     sync.current = isWaiting ? null : createTextSync(target, editor.value);
-  }, [isWaiting, caret]);
+  }, [canvas, isWaiting, caret]);
   useEffect(() => sync.current?.(text, isComposing.current), [text]);
   useEffect(() => {
     return isWaiting || !field.current ? undefined : zoomInOnText(canvas, field.current);
@@ -137,7 +141,7 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
         onKeyDown={(event) => {
           if (isWaiting && !isLetter(event.nativeEvent)) return;
           event.stopPropagation();
-          if (isWaiting) return;
+          if (isWaiting || undoSetting(canvas, event.nativeEvent, opened.current)) return;
           const arrow = arrowsLeave.current && !event.nativeEvent.isComposing ? arrowOf(event) : undefined;
           // At the edge of the table, the arrow key only moves the caret.
           if (arrow && leave(arrow)) {
