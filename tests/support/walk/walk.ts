@@ -1,0 +1,185 @@
+/**
+ * Uses each control of an editor while a person writes or has selected an item, and then presses the next keys without a
+ * click. They must still reach the text or the item, and nothing else. The walk finds the controls on the page, so a new
+ * one is tried without a new line here.
+ */
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { openAddress } from '../typing/desk.ts';
+import { createTypist } from '../typing/typist.ts';
+import { type Control, operate, type Use, withoutNumbers } from './controls.ts';
+import { type Item, NEXT_IN_TEXT, NEXT_WITH_ITEM, type NextKeys } from './nextKeys.ts';
+import { lookAt, type Screen } from './screen.ts';
+
+export interface WalkedEditor {
+  /** Opens a new document. */
+  open(): Promise<void>;
+  /** For each kind of text, opens an empty one. */
+  texts: Readonly<Record<string, () => Promise<void>>>;
+  /** For each kind of item, adds one and selects it. */
+  items: Readonly<Record<string, () => Promise<void>>>;
+  /** The content of the document. What was opened or added last is at the end. */
+  read(): Promise<Item[]>;
+  /** Finds the button of the tool in use. */
+  tool?: string;
+  /** Controls that lead elsewhere although this can't be seen on the screen, with the reason. They are not used. */
+  exceptions?: readonly Exception[];
+}
+
+type Exception = readonly [control: RegExp, reason: string];
+
+export interface WalkOptions {
+  /** Only uses controls with this in their path, such as `writing in note > button "Bold"`. */
+  filter?: string;
+  /** Uses one control of each kind, and one entry of each menu. */
+  isShort?: boolean;
+  /** How long the effect of the keys may take. */
+  patience?: number;
+  random: () => number;
+  /** Called after each use of a control, while its effect is on the screen. */
+  report?: (line: string, isFault: boolean) => Promise<void>;
+}
+
+/** Where a person works when the controls are used. */
+interface Place {
+  name: string;
+  begin(): Promise<void>;
+  nexts: readonly NextKeys[];
+  /** The names of controls that were already used elsewhere. */
+  known: readonly string[];
+}
+
+type Step = readonly [control: string, use: Use];
+
+interface Attempt {
+  /** "ok", the reason why the keys may go elsewhere, or the fault. */
+  result: string;
+  isFault?: boolean;
+  /** The controls that appeared. */
+  opened: readonly Control[];
+}
+
+const LONGEST_PATH = 3;
+const POLL_MS = 50;
+const EXCEPTIONS: readonly Exception[] = [[/로그아웃/, 'signs out']];
+
+/** Returns a description of each control after which the keys went elsewhere. */
+export async function walk(page: Page, editor: WalkedEditor, options: WalkOptions): Promise<string[]> {
+  const { filter = '', isShort = false, patience = 1_500, random, report } = options;
+  // Chosen colors and open panels would change the next attempt.
+  await page.addInitScript(() => localStorage.clear());
+  const exceptions = [...EXCEPTIONS, ...(editor.exceptions ?? [])];
+  const faults: string[] = [];
+  for (const place of await placesOf(editor)) await walkFrom(place);
+  return faults;
+
+  async function placesOf({ texts, items }: WalkedEditor): Promise<Place[]> {
+    await openNew();
+    // Most controls beside the document do the same for all texts.
+    const shared = (await lookAt(page)).controls.map(({ name }) => withoutNumbers(name));
+    const inTexts = Object.entries(texts).map(([name, begin], index) => ({
+      name: `writing in ${name}`,
+      begin,
+      nexts: NEXT_IN_TEXT,
+      known: index > 0 ? shared : [],
+    }));
+    const withItems = Object.entries(items).map(([name, begin], index) => ({
+      name: `${name} selected`,
+      begin,
+      nexts: NEXT_WITH_ITEM,
+      known: index > 0 ? shared : [],
+    }));
+    return [...inTexts, ...withItems];
+  }
+
+  async function walkFrom(place: Place): Promise<void> {
+    const kinds = new Set<string>();
+    const paths: Step[][] = [[]];
+    for (const [index, path] of paths.entries()) {
+      const name = [place.name, ...path.map((step) => step.join(' '))].join(' > ');
+      const next = place.nexts[index % place.nexts.length];
+      const isWanted = path.length === 0 || name.includes(filter) || filter.startsWith(name);
+      if (!next || !isWanted) continue;
+      const { result, isFault, opened } = await attempt(place, path, next);
+      const line = `${name}, ${next.name}: ${result}`;
+      await report?.(line, isFault === true);
+      if (isFault) faults.push(line);
+      if (path.length === LONGEST_PATH) continue;
+      for (const { name: control, kind, uses } of opened) {
+        if (place.known.includes(withoutNumbers(control)) || (isShort && kinds.has(kind))) continue;
+        kinds.add(kind);
+        paths.push(...uses.map((use) => [...path, [control, use] as const]));
+      }
+    }
+  }
+
+  async function attempt(place: Place, path: readonly Step[], next: NextKeys): Promise<Attempt> {
+    const [, reason] = exceptions.find(([control]) => control.test(path.at(-1)?.[0] ?? '')) ?? [];
+    if (reason) return { result: reason, opened: [] };
+    await openNew();
+    await place.begin();
+    await (await createTypist(page, () => 0)).send(next.before);
+    const typist = await createTypist(page, random);
+    const id = (await editor.read()).at(-1)?.id ?? '';
+    const start = await lookAt(page, editor.tool);
+    let [before, screen]: [Screen | null, Screen] = [null, start];
+    for (const [control, use] of path) {
+      before = screen;
+      if (!(await operate(page, typist, control, use))) return { result: 'not found again', opened: [] };
+      screen = await lookAt(page, editor.tool);
+    }
+    if (screen.route !== start.route) return { result: 'leaves the page', opened: [] };
+    if (screen.tool !== start.tool) return { result: `chooses the tool "${screen.tool}"`, opened: [] };
+    const opened = screen.controls.filter(({ name }) => !before?.controls.some((control) => control.name === name));
+    // People close what they have only looked at.
+    for (let presses = 0; before && screen.popups > before.popups && presses < 3; presses += 1) {
+      await typist.send(['Escape']);
+      screen = await lookAt(page, editor.tool);
+    }
+    if (screen.isCovered) return { result: 'stays open', opened };
+    if (screen.isInNewField) return { result: 'opens a field', opened };
+    const content = await editor.read();
+    if (!content.some((item) => item.id === id)) return { result: 'removes it', opened };
+    await typist.send(next.keys);
+    return { ...(await check(id, { content, screen, next })), opened };
+  }
+
+  async function check(
+    id: string,
+    { content, screen, next }: { content: Item[]; screen: Screen; next: NextKeys },
+  ): Promise<Omit<Attempt, 'opened'>> {
+    const deadline = Date.now() + patience;
+    for (;;) {
+      const now = await editor.read();
+      if (next.hasWorked(id, content, now)) return { result: 'ok' };
+      if (Date.now() > deadline) {
+        const changes = [differenceOf(content, now), ...changedControls(screen, await lookAt(page, editor.tool))];
+        return { result: `FAULT: ${changes.join(', ')}`, isFault: true };
+      }
+      await wait(POLL_MS);
+    }
+  }
+
+  async function openNew(): Promise<void> {
+    await openAddress(page, '#/home');
+    // Otherwise, each new project would add a tab.
+    const tabs = page.locator('header [role="tab"]');
+    for (let count = await tabs.count(); count > 0; count -= 1) {
+      await tabs.nth(count - 1).click({ button: 'middle' });
+      await tabs.nth(count - 1).waitFor({ state: 'detached' });
+    }
+    await page.reload();
+    await editor.open();
+  }
+}
+
+function differenceOf(before: readonly Item[], after: readonly Item[]): string {
+  const [was, is] = [before, after].map((items) => items.map(({ text }) => `"${text}"`).join(' '));
+  return was === is ? `still ${was}` : `${was} became ${is}`;
+}
+
+function changedControls({ controls: before }: Screen, { controls: after }: Screen): string[] {
+  return after
+    .filter(({ name, state }) => before.some((one) => one.name === name && one.state !== state))
+    .map(({ name, state }) => `${name} is now ${state}`);
+}
