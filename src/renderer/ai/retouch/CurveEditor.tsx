@@ -126,6 +126,7 @@ export function CurveEditor({ value, onChange }: CurveEditorProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a point is identified by its index while it is dragged
             key={index}
             data-index={index}
+            data-entry
             cx={x}
             cy={TOP - y}
             r={5}

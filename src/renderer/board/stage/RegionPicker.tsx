@@ -82,6 +82,7 @@ export function RegionPicker({ picture, region, label, onChange }: RegionPickerP
         className={styles.region}
         style={place}
         aria-label={label}
+        data-entry
         onPointerDown={hold('move')}
         onKeyDown={press}
       >
