@@ -34,11 +34,20 @@ export function walkedBoard({ page }: TypingDesk): WalkedEditor {
     });
     await page.locator('.react-flow__node img').waitFor();
   }
+  /** The keys must not reach this one. */
+  async function addOther(): Promise<void> {
+    await add('r', OTHER_PLACE);
+    for (const key of ['Escape', 'Escape']) await page.keyboard.press(key);
+  }
   return {
     async open() {
       await createProject(page);
-      await add('r', OTHER_PLACE);
-      for (const key of ['Escape', 'Escape']) await page.keyboard.press(key);
+      await addOther();
+    },
+    async empty() {
+      await page.locator('[data-board-canvas]').focus();
+      for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await page.keyboard.press(key);
+      await addOther();
     },
     texts: { text: write('t'), note: write('s'), shape: write('r'), cell: write('b') },
     items: { text: select('t'), note: select('s'), shape: select('r'), image: pasteImage },

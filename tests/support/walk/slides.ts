@@ -45,6 +45,10 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
       await page.getByRole('menuitem', { name: '빈 슬라이드' }).click();
       await page.locator(`${STAGE}[aria-busy="false"]`).waitFor();
     },
+    async empty() {
+      await page.locator(STAGE).focus();
+      for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await page.keyboard.press(key);
+    },
     texts: {
       text: write('t'),
       'a cell': write('b', click),
@@ -53,6 +57,10 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
       shape: write('r', () => click({ isDouble: true })),
     },
     items: { rect: select('r'), table: select('b'), stamp: select('y') },
+    exceptions: [
+      [/"(다른 이름으로 저장|쪽 추가|마스터)"/, 'shows another page'],
+      [/"잠금"/, 'finishes the text, and locked objects stay'],
+    ],
     tool: '[role="toolbar"] [aria-pressed="true"]',
     read: async () =>
       (await read()).map(({ id, text, ...look }) => ({ id: String(id), text: textOf({ text, ...look }), look })),

@@ -4,6 +4,7 @@
  * one is tried without a new line here.
  */
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import { openAddress } from '../typing/desk.ts';
 import { createTypist } from '../typing/typist.ts';
@@ -14,6 +15,8 @@ import { lookAt, type Screen } from './screen.ts';
 export interface WalkedEditor {
   /** Opens a new document. */
   open(): Promise<void>;
+  /** Removes everything from the open document. This is faster than a new one. */
+  empty?(): Promise<void>;
   /** For each kind of text, opens an empty one. */
   texts: Readonly<Record<string, () => Promise<void>>>;
   /** For each kind of item, adds one and selects it. */
@@ -47,18 +50,21 @@ interface Place {
   nexts: readonly NextKeys[];
   /** The names of controls that were already used elsewhere. */
   known: readonly string[];
+  /** The screen before a control is used. */
+  start?: Screen;
 }
 
 type Step = readonly [control: string, use: Use];
 
 interface Attempt {
-  /** "ok", the reason why the keys may go elsewhere, or the fault. */
+  /** `OK`, the reason why the keys may go elsewhere, or the fault. */
   result: string;
   isFault?: boolean;
   /** The controls that appeared. */
   opened: readonly Control[];
 }
 
+const OK = 'ok';
 const LONGEST_PATH = 3;
 const POLL_MS = 50;
 const EXCEPTIONS: readonly Exception[] = [[/로그아웃/, 'signs out']];
@@ -70,6 +76,8 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
   await page.addInitScript(() => localStorage.clear());
   const exceptions = [...EXCEPTIONS, ...(editor.exceptions ?? [])];
   const faults: string[] = [];
+  /** Whether the document can be used for the next attempt. */
+  let canContinue = false;
   for (const place of await placesOf(editor)) await walkFrom(place);
   return faults;
 
@@ -100,7 +108,10 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       const next = place.nexts[index % place.nexts.length];
       const isWanted = path.length === 0 || name.includes(filter) || filter.startsWith(name);
       if (!next || !isWanted) continue;
-      const { result, isFault, opened } = await attempt(place, path, next);
+      // What was done before must not be the cause of a fault.
+      const quick = await attempt(place, path, next);
+      const { result, isFault, opened } = quick.isFault && canContinue ? await attempt(place, path, next, true) : quick;
+      canContinue = result === OK;
       const line = `${name}, ${next.name}: ${result}`;
       await report?.(line, isFault === true);
       if (isFault) faults.push(line);
@@ -113,15 +124,17 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     }
   }
 
-  async function attempt(place: Place, path: readonly Step[], next: NextKeys): Promise<Attempt> {
+  async function attempt(
+    place: Place,
+    path: readonly Step[],
+    next: NextKeys,
+    isNew = !canContinue || path.length === 0,
+  ): Promise<Attempt> {
     const [, reason] = exceptions.find(([control]) => control.test(path.at(-1)?.[0] ?? '')) ?? [];
     if (reason) return { result: reason, opened: [] };
-    await openNew();
-    await place.begin();
-    await (await createTypist(page, () => 0)).send(next.before);
+    const start = await begin(place, next, isNew);
     const typist = await createTypist(page, random);
     const id = (await editor.read()).at(-1)?.id ?? '';
-    const start = await lookAt(page, editor.tool);
     let [before, screen]: [Screen | null, Screen] = [null, start];
     for (const [control, use] of path) {
       before = screen;
@@ -144,6 +157,17 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     return { ...(await check(id, { content, screen, next })), opened };
   }
 
+  async function begin(place: Place, next: NextKeys, isNew: boolean): Promise<Screen> {
+    if (isNew || !editor.empty) await openNew();
+    else await editor.empty();
+    await place.begin();
+    await (await createTypist(page, () => 0)).send(next.before);
+    const screen = await lookAt(page, editor.tool);
+    if (isNew) place.start ??= screen;
+    else if (!isSameScreen(screen, place.start)) return begin(place, next, true);
+    return screen;
+  }
+
   async function check(
     id: string,
     { content, screen, next }: { content: Item[]; screen: Screen; next: NextKeys },
@@ -151,7 +175,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     const deadline = Date.now() + patience;
     for (;;) {
       const now = await editor.read();
-      if (next.hasWorked(id, content, now)) return { result: 'ok' };
+      if (next.hasWorked(id, content, now)) return { result: OK };
       if (Date.now() > deadline) {
         const changes = [differenceOf(content, now), ...changedControls(screen, await lookAt(page, editor.tool))];
         return { result: `FAULT: ${changes.join(', ')}`, isFault: true };
@@ -171,6 +195,13 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     await page.reload();
     await editor.open();
   }
+}
+
+/** Chosen colors, open panels and other tools would change the next attempt. */
+function isSameScreen(screen: Screen, expected: Screen | undefined): boolean {
+  const described = (seen: Screen | undefined) =>
+    seen && { ...seen, controls: seen.controls.map(({ name, state }) => [withoutNumbers(name), state]) };
+  return isDeepStrictEqual(described(screen), described(expected));
 }
 
 function differenceOf(before: readonly Item[], after: readonly Item[]): string {
