@@ -326,6 +326,11 @@ test('merges remote edits into an open text without moving the caret', async () 
   await write({ textHtml: 'big <b>sofa</b> red<br>oak' });
   await keyboard.type('dish');
   expect((await node('n0')).data.textHtml).toBe('big <b>sofa</b> reddish<br>oak');
+  await page.getByLabel('글자 크기').click();
+  await write({ textHtml: 'a big <b>sofa</b> reddish<br>oak' });
+  await keyboard.press('Escape');
+  await keyboard.type('!');
+  expect((await node('n0')).data.textHtml).toBe('a big <b>sofa</b> reddish!<br>oak');
 });
 
 test('continues editing a cell when others edit it and add a row above', async () => {
@@ -344,7 +349,10 @@ test('continues editing a cell when others edit it and add a row above', async (
   await keyboard.type(' red');
   await write('big sofa red', 'lamp');
   await keyboard.type('dish');
+  await page.getByLabel('글자 크기').click();
   await write('bed', 'big sofa reddish', 'lamp');
+  await keyboard.type('20');
+  await keyboard.press('Enter');
   await keyboard.type('!');
   await keyboard.press('Tab');
   await keyboard.type('light');

@@ -18,7 +18,10 @@ const TEXT =
   'input:is(:not([type]), [type="text"], [type="search"]):not([readonly], [inputmode], [aria-haspopup])';
 /** Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. */
 const COMPOSER = '[data-composer]';
-/** Delete and Ctrl+D are for the entry of a list that was clicked last, and not for what is selected in the work area. */
+/**
+ * An entry of a list or a part of an image with keys of its own. If it was clicked last, Delete and the arrow keys are not for
+ * what is selected in the work area.
+ */
 const ENTRY = '[data-entry]';
 /** These keep the keyboard until they are closed. */
 const LAYER = '[aria-modal="true"], [role="menu"], [role="listbox"]';
@@ -35,8 +38,8 @@ const FIELD_PART = '.mantine-NumberInput-control, [role="option"]';
 const areas: WorkArea[] = [];
 /** The text field or entry that was used last. Null if that was the work area itself. */
 let place: HTMLElement | null = null;
-/** What is selected in `place`. Only input elements remember it themselves. */
-let selected: Range | null = null;
+/** What was selected in the texts that users have left. Only input elements remember it themselves. */
+const selections = new WeakMap<EventTarget, Range>();
 /** What was pressed with the pointer since the user has left `place`. */
 let pressed: Element | null = null;
 let isPressing = false;
@@ -79,6 +82,14 @@ export function returnKeyboard(): boolean {
   if (place?.isConnected && !place.matches(':disabled')) place.focus({ preventScroll: true });
   else areas.at(-1)?.resume();
   return hasPlace();
+}
+
+/**
+ * Returns what is selected in the text while a control beside it has the keyboard. Adjust the range when the text is replaced
+ * meanwhile, for example with the changes of others.
+ */
+export function selectedWhileAway(text: HTMLElement): Range | null {
+  return (text !== document.activeElement && selections.get(text)) || null;
 }
 
 /** Returns the keyboard after each control, until the returned function is called. */
@@ -125,6 +136,8 @@ function release(): void {
 }
 
 function pressKey(event: KeyboardEvent): void {
+  // The keys of fast typists come before the timers below. The letter of this key still goes to the text.
+  settle();
   const { key, isComposing } = event;
   const target = event.target as Element;
   if (key === 'Tab' || key === 'F10') isByKey = true;
@@ -146,7 +159,9 @@ function arrive({ target, relatedTarget: left }: FocusEvent): void {
     if (!isPressing) setTimeout(settle);
     return;
   }
-  if (element === place && selected && !isPressing && element.contains(selected.commonAncestorContainer)) {
+  const selected = selections.get(element);
+  const isClicked = isPressing && element.contains(pressed);
+  if (selected && !isClicked && element.contains(selected.commonAncestorContainer)) {
     const { startContainer, startOffset, endContainer, endOffset } = selected;
     getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   }
@@ -164,17 +179,17 @@ function isPlace(element: HTMLElement): boolean {
 }
 
 function leave({ target, relatedTarget }: FocusEvent): void {
-  if (target === place) {
-    const selection = place?.isContentEditable ? getSelection() : null;
-    selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null;
-    // No control was pressed, so the user has finished the text, for example with Escape.
-    if (!relatedTarget && !pressed && document.activeElement !== place) place = null;
-  }
+  const selection = (target as HTMLElement).isContentEditable ? getSelection() : null;
+  if (target && selection?.rangeCount) selections.set(target, selection.getRangeAt(0).cloneRange());
+  // No control was pressed, so the user has finished the text, for example with Escape.
+  if (target === place && !relatedTarget && !pressed && document.activeElement !== place) place = null;
   if (!isPressing) setTimeout(settle);
 }
 
 /** Returns the keyboard if the control that has it is done. */
 function settle(): void {
+  // The pressed button may have replaced the field, for example that of another AI tool.
+  if (place && !place.isConnected) place = pressed?.closest(COMPOSER)?.querySelector(TEXT) ?? null;
   const focused = document.activeElement;
   if (isPressing || !focused || !hasPlace()) return;
   const isDone = focused === finished || (!isByKey && !isTyping(focused));

@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { followClipboard } from '../clipboard/boardClipboard.ts';
 import { createPointerInput } from '../gestures/pointerInput.ts';
 import { followPinch, keepFocusAfterTap } from '../gestures/touch.ts';
-import { followKeys, takeFocus } from '../keyboard/followKeys.ts';
+import { followKeys } from '../keyboard/followKeys.ts';
 import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { refitTablesAfterUndo } from '../nodes/table/fitRows.ts';
 import { SelectionOverlay } from '../overlay/SelectionOverlay.tsx';
@@ -74,7 +74,7 @@ export function BoardCanvas({ canvas, children }: BoardCanvasProps) {
     canvas.state.setState({ isShown: true });
     // Focus the new board, so that keys and the clipboard don't go to the element that opened it.
     const focused = document.activeElement;
-    if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) takeFocus(element);
+    if (!isEditableTarget(focused) && !focused?.closest('[role="dialog"]')) element.focus({ preventScroll: true });
     return () => {
       // End editing, so that a text that was left empty is deleted. It would stay on the board as an invisible node.
       canvas.editText(null);

@@ -17,6 +17,9 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   /** The tool that is restored when Space is released. */
   let previousTool: string | null = null;
   let isByTab = false;
+  const openText = () =>
+    element.querySelector<HTMLElement>('[contenteditable="true"], [data-cell] textarea, input[data-own-escape]');
+  const resume = () => (openText() ?? element).focus({ preventScroll: true });
 
   const releaseEditing = canvas.state.subscribe(({ scene }, { scene: before, editing, cells }) => {
     const edited = editing ?? (cells?.selection.mode === 'editing' ? cells.nodeId : null);
@@ -27,13 +30,14 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   const press = (event: KeyboardEvent) => {
     isByTab = event.key === 'Tab';
     if (event.defaultPrevented || !isForBoard(event)) return;
-    // A slider or a button can have the focus while a text is open. Its next letters must not choose tools, and Backspace
-    // must not delete the whole text.
+    // Users can reach a button with the Tab key while a text is open. The next letters must not choose tools, and Backspace must
+    // not delete the whole text.
     const isForText =
       (event.key !== ' ' && isLetter(event)) || (isErasing(event) && isTextOpen(canvas.state.getState()));
-    if (isForText && !isEditingText(event.target) && focusOpenText(element)) return;
-    // The browser sends paste events only if an element has the focus.
-    if (event.target === document.body) takeFocus(element);
+    if (isForText && !isEditingText(event.target) && openText()) {
+      resume();
+      return;
+    }
     if (event.key === ' ' && !isEditingText(event.target)) {
       event.preventDefault();
       if (event.repeat || previousTool !== null) return;
@@ -54,7 +58,7 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
   // Show the focus outline only after Tab. `:focus-visible` also matches after shortcuts, and the outline would flash
   // around the whole board.
   const arrive = () => element.toggleAttribute('data-reached-by-key', isByTab && element.matches(':focus-visible'));
-  const leaveWorkArea = followWorkArea(element, () => focusOpenText(element) || takeFocus(element));
+  const leaveWorkArea = followWorkArea(element, resume);
   // Not on the window: an open tooltip stops Escape before it gets there.
   document.addEventListener('keydown', press);
   addEventListener('keyup', release);
@@ -72,24 +76,6 @@ export function followKeys(canvas: BoardCanvasCore, element: HTMLElement): () =>
 }
 
 const isErasing = ({ key }: KeyboardEvent) => key === 'Backspace' || key === 'Delete';
-
-/** Returns the focus to the text or cell that is being edited. Returns false if there is none. */
-export function focusOpenText(board: HTMLElement): boolean {
-  const words = board.querySelector<HTMLElement>('[contenteditable="true"]');
-  const field = words ?? board.querySelector<HTMLElement>('[data-cell] textarea');
-  field?.focus({ preventScroll: true });
-  if (words) {
-    getSelection()?.selectAllChildren(words);
-    getSelection()?.collapseToEnd();
-  }
-  return field !== null;
-}
-
-/** Focuses the board without an outline. */
-export function takeFocus(element: HTMLElement): void {
-  element.focus({ preventScroll: true });
-  element.removeAttribute('data-reached-by-key');
-}
 
 /** Returns whether a focused control needs this key for itself. All other keys go to the board. */
 function isForControl(target: Element, event: KeyboardEvent): boolean {

@@ -27,15 +27,7 @@ export function ZoomControl() {
     );
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the focus
-    <div
-      className={styles.zoom}
-      data-own-pointer
-      data-zoom-control
-      // An open text keeps the focus and its caret. Otherwise, the next letters would be added at the end, and Enter would
-      // press the zoom button again.
-      onMouseDown={(event) => isTextFocused() && event.preventDefault()}
-    >
+    <div className={styles.zoom} data-own-pointer data-zoom-control>
       <ActionButtons groups={['history']} />
       <span className={styles.line} />
       {button('zoomOut', Minus)}
@@ -66,8 +58,6 @@ export function ZoomControl() {
     </div>
   );
 }
-
-const isTextFocused = () => document.activeElement?.closest('[contenteditable="true"], [data-cell]') != null;
 
 /** A separate component, because it rerenders at every frame of a moving view. */
 function ZoomLevel() {

@@ -1,5 +1,6 @@
 /** Changes the text in an open editor without moving the caret to another place in the words. */
 import { changesOf } from '../../../shared/board/text/mergeTexts.ts';
+import { selectedWhileAway } from '../../ui/workArea.ts';
 
 const BLOCKS: ReadonlySet<string> = new Set(['DIV', 'P', 'UL', 'OL', 'LI']);
 
@@ -21,7 +22,8 @@ export function toggleList(element: HTMLElement, command: string): void {
 
 function changeKeepingCaret(element: HTMLElement, change: () => void, { isOwn }: { isOwn: boolean }): void {
   const selection = getSelection();
-  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = selection ?? {};
+  const away = selectedWhileAway(element);
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = away ? endsOf(away) : (selection ?? {});
   const isInside = element.contains(anchorNode ?? null) && element.contains(focusNode ?? null);
   const before = lettersIn(element);
   const places =
@@ -33,8 +35,19 @@ function changeKeepingCaret(element: HTMLElement, change: () => void, { isOwn }:
   const [anchor, focus] = selectionAfterChanges(places, { before, after, isOwn }).map((place) =>
     pointAt(element, place),
   );
-  if (anchor && focus) selection?.setBaseAndExtent(...anchor, ...focus);
+  if (!anchor || !focus) return;
+  if (away) {
+    away.setStart(...anchor);
+    away.setEnd(...focus);
+  } else selection?.setBaseAndExtent(...anchor, ...focus);
 }
+
+const endsOf = ({ startContainer, startOffset, endContainer, endOffset }: Range) => ({
+  anchorNode: startContainer,
+  anchorOffset: startOffset,
+  focusNode: endContainer,
+  focusOffset: endOffset,
+});
 
 interface ChangedText {
   before: string;

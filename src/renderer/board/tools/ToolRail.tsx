@@ -4,7 +4,6 @@ import { textOf } from '../../locales/index.ts';
 import { isPhoneLayout } from '../../ui/useIsPhone.ts';
 import { useBoardView, useCanvas, useCanvasState } from '../canvas/CanvasContext.ts';
 import { placeInView } from '../gestures/placeGesture.ts';
-import { isEditableTarget } from '../keyboard/isEditableTarget.ts';
 import { Choices } from '../toolbar/Choices.tsx';
 import { AppOnlyBundleButton } from './AppOnlyBundleButton.tsx';
 import { APP_ONLY_BUNDLE, bundleAppOnlyTools } from './appOnlyTools.ts';
@@ -143,14 +142,7 @@ function ToolOptions({ chosen, entries, onPick, onChoose }: ToolOptionsProps) {
   const { Options } = chosen;
   if (!Options && !group) return null;
   return (
-    <div
-      className={styles.options}
-      role="toolbar"
-      aria-label={textOf(chosen.label)}
-      data-own-pointer
-      // Prevent the focus change, so that the board still gets the keys.
-      onMouseDown={(event) => !isEditableTarget(event.target) && event.preventDefault()}
-    >
+    <div className={styles.options} role="toolbar" aria-label={textOf(chosen.label)} data-own-pointer>
       {group && (
         <Choices
           label={textOf(group.group.label)}

@@ -64,7 +64,6 @@ function NameField({ nodeId: id, label }: { nodeId: string; label: string }) {
       autoFocus
       onFocus={(event) => event.currentTarget.select()}
       onChange={(event) => rename(event.currentTarget.value)}
-      onBlur={() => canvas.editText(null)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;

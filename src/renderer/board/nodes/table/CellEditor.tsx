@@ -53,9 +53,6 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
   /** The user writes a list: the cell was empty and in the last row before. */
   const isAppending = useRef(false);
   const opened = useRef<UndoEntry>(undefined);
-  useEffect(() => {
-    field.current?.focus({ preventScroll: true });
-  }, []);
   // The caret can't be read any more after the field was removed from the page.
   useLayoutEffect(() => {
     const editor = field.current;
@@ -63,7 +60,8 @@ export function CellEditor({ text, isWaiting, isInLastRow, selection, isMoved, c
       if (editor) caret.current = isWaiting ? null : [editor.selectionStart, editor.selectionEnd];
     };
   }, [caret, isWaiting]);
-  // Another click on the same cell moves the focus to the board, so take it back.
+  // Another click on the same cell moves the focus to the board, so take it back. While the user types the font size, others may
+  // move the cell, and the size would go into it.
   useEffect(() => {
     if (selection && document.activeElement?.matches('body, [data-board-canvas]')) {
       field.current?.focus({ preventScroll: true });

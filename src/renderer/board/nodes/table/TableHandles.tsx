@@ -103,7 +103,6 @@ export function TableAddButton({ axis, disabled = false, label, placement, onAdd
       title={label}
       data-board-table-add={axis}
       data-own-pointer
-      onMouseDown={(event) => event.preventDefault()}
       onClick={() => onAdd(axis)}
     >
       <Plus size={14} strokeWidth={1.8} aria-hidden />
