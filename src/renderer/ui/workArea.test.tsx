@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterAll, afterEach, expect, test } from 'vitest';
-import { followKeyboard, followWorkArea } from './workArea.ts';
+import { followKeyboard, followWorkArea, returnKeyboard } from './workArea.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -104,6 +104,57 @@ test('Enter keeps the focus in a text field that is added together with its work
   await Promise.resolve();
   expect(document.activeElement).toBe(name);
   leaveChart();
+  leaveBoard();
+});
+
+test.each([
+  ['a control of a prompt on a board leads to the prompt', true, 'board', 'model', 'prompt'],
+  ['a control of a prompt returns the keyboard to it', false, 'prompt', 'model', 'prompt'],
+  ['a control that is used before writing does not open the prompt', false, '', 'model', ''],
+  ['an image beside the prompt keeps its keys', false, 'prompt', 'picture', ''],
+])('%s', (_case, hasBoard, focused, clicked, next) => {
+  act(() =>
+    root.render(
+      <div id="board" tabIndex={-1}>
+        <form data-composer>
+          <textarea id="prompt" />
+          <button type="button" id="model" />
+        </form>
+        <section data-composer>
+          <button type="button" id="picture" />
+        </section>
+      </div>,
+    ),
+  );
+  const element = (id: string) => document.getElementById(id);
+  const leave = hasBoard ? followWorkArea(element('board') as HTMLElement) : () => undefined;
+  element(focused)?.focus();
+  element(clicked)?.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  const isFocusKept = !element(clicked)?.dispatchEvent(
+    new MouseEvent('mousedown', { bubbles: true, cancelable: true }),
+  );
+  expect(isFocusKept ? document.activeElement?.id : '').toBe(next);
+  element(clicked)?.dispatchEvent(new Event('pointerup', { bubbles: true }));
+  leave();
+});
+
+test('users continue their text after they have closed an image viewer', () => {
+  act(() =>
+    root.render(
+      <>
+        <textarea />
+        <div id="viewer" tabIndex={-1} />
+      </>,
+    ),
+  );
+  const [text, viewer] = [...document.querySelectorAll<HTMLElement>('textarea, #viewer')] as [HTMLElement, HTMLElement];
+  const leaveBoard = followWorkArea(document.body);
+  text.focus();
+  const leaveViewer = followWorkArea(viewer);
+  viewer.focus();
+  leaveViewer();
+  returnKeyboard();
+  expect(document.activeElement).toBe(text);
   leaveBoard();
 });
 

@@ -16,7 +16,10 @@ interface WorkArea {
 const TEXT =
   'textarea, [contenteditable]:not([contenteditable="false"]), ' +
   'input:is(:not([type]), [type="text"], [type="search"]):not([readonly], [inputmode], [aria-haspopup])';
-/** Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. */
+/**
+ * Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. A press in one
+ * without a field leaves the text that was written elsewhere.
+ */
 const COMPOSER = '[data-composer]';
 /**
  * An entry of a list or a part of an image with keys of its own. If it was clicked last, Delete and the arrow keys are not for
@@ -64,12 +67,14 @@ export function followWorkArea(
   resume = () => element.focus({ preventScroll: true }),
 ): () => void {
   const area = { element, resume };
+  const placeBelow = place;
   areas.push(area);
   // A text field in the new area can already have the focus.
   if (!element.contains(place)) place = null;
   return () => {
+    // After looking at the photo of a comment, users continue to write their reply.
+    if (areas.at(-1) === area) place = placeBelow;
     areas.splice(areas.indexOf(area), 1);
-    place = null;
   };
 }
 
@@ -122,7 +127,8 @@ function press({ target }: PointerEvent): void {
   finished = null;
   const composer = pressed.closest(COMPOSER);
   const entry = pressed.closest('li')?.querySelector<HTMLElement>(ENTRY);
-  if (composer && !composer.contains(place)) place = composer.querySelector(TEXT);
+  // Without a work area, users may want to press Tab next, or to adjust a slider with the arrow keys.
+  if (composer && !composer.contains(place)) place = areas.length > 0 ? composer.querySelector(TEXT) : null;
   // The menu and the other controls of a row are for its entry. Users who write a text continue there.
   else if (entry && !(place?.isConnected && place.matches(TEXT))) place = entry;
   // The controls on a board are for what is selected there, and not for an entry of a panel beside it.
@@ -207,8 +213,7 @@ function keepFocus(event: MouseEvent): void {
   const control = event.target instanceof Element ? event.target.closest('button, input, textarea, select') : null;
   if (!control?.matches('button') || control.closest(TAKES_FOCUS) || event.defaultPrevented || !hasPlace()) return;
   event.preventDefault();
-  const focused = document.activeElement;
-  if (focused !== place && focused !== areas.at(-1)?.element) returnKeyboard();
+  if (document.activeElement !== (place ?? areas.at(-1)?.element)) returnKeyboard();
 }
 
 /**
