@@ -138,6 +138,32 @@ test.each([
   leave();
 });
 
+test('a button that removes its own field returns the keyboard to the next field of the prompt', async () => {
+  const show = (removed?: string) =>
+    root.render(
+      <form data-composer>
+        {['wall', 'floor']
+          .filter((id) => id !== removed)
+          .map((id) => (
+            <fieldset key={id}>
+              <textarea id={id} />
+              <button type="button" onClick={() => act(() => show(id))} />
+            </fieldset>
+          ))}
+      </form>,
+    );
+  act(() => show());
+  const leave = followWorkArea(document.body);
+  document.getElementById('floor')?.focus();
+  const remove = document.querySelector<HTMLElement>('#floor + button');
+  remove?.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  remove?.dispatchEvent(new Event('pointerup', { bubbles: true }));
+  remove?.click();
+  await Promise.resolve();
+  expect(document.activeElement?.id).toBe('wall');
+  leave();
+});
+
 test('users continue their text after they have closed an image viewer', () => {
   act(() =>
     root.render(

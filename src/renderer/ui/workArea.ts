@@ -45,6 +45,8 @@ let place: HTMLElement | null = null;
 const selections = new WeakMap<EventTarget, Range>();
 /** What was pressed with the pointer since the user has left `place`. */
 let pressed: Element | null = null;
+/** The composer in which the user has pressed something last. */
+let composer: Element | null = null;
 let isPressing = false;
 /** Users who reach a control with the Tab key keep it. */
 let isByKey = false;
@@ -125,7 +127,7 @@ function press({ target }: PointerEvent): void {
   isPressing = true;
   isByKey = false;
   finished = null;
-  const composer = pressed.closest(COMPOSER);
+  composer = pressed.closest(COMPOSER);
   const entry = pressed.closest('li')?.querySelector<HTMLElement>(ENTRY);
   // Without a work area, users may want to press Tab next, or to adjust a slider with the arrow keys.
   if (composer && !composer.contains(place)) place = areas.length > 0 ? composer.querySelector(TEXT) : null;
@@ -194,8 +196,8 @@ function leave({ target, relatedTarget }: FocusEvent): void {
 
 /** Returns the keyboard if the control that has it is done. */
 function settle(): void {
-  // The pressed button may have replaced the field, for example that of another AI tool.
-  if (place && !place.isConnected) place = pressed?.closest(COMPOSER)?.querySelector(TEXT) ?? null;
+  // A button can replace or remove the field, for example by choosing another AI tool.
+  if (place && !place.isConnected) place = composer?.querySelector(TEXT) ?? null;
   const focused = document.activeElement;
   if (isPressing || !focused || !hasPlace()) return;
   const isDone = focused === finished || (!isByKey && !isTyping(focused));
