@@ -58,13 +58,17 @@ test.each([
 });
 
 test.each([
-  ['the entry, so that Delete is not for what is selected on the board', 'board', 'layer'],
-  ['a text that the user is writing', 'title', 'title'],
-])('a control in the row of an entry returns the keyboard to %s', async (_case, focused, next) => {
+  ['the menu of a row', 'its entry, so that Delete is not for what is selected on the board', 'board', 'menu', 'layer'],
+  ['the menu of a row', 'a text that the user is writing', 'title', 'menu', 'title'],
+  ['a tool on the board', 'the part of an image that was clicked there', 'crop', 'tool', 'crop'],
+])('%s returns the keyboard to %s', async (_control, _place, focused, used, next) => {
   act(() =>
     root.render(
       <>
-        <div id="board" tabIndex={-1} />
+        <div id="board" tabIndex={-1}>
+          <button type="button" id="crop" data-entry />
+          <button type="button" id="tool" />
+        </div>
         <input id="title" />
         <ul>
           <li draggable>
@@ -78,11 +82,11 @@ test.each([
   const element = (id: string) => document.getElementById(id) as HTMLElement;
   const leave = followWorkArea(element('board'));
   element(focused).focus();
-  const menu = element('menu');
-  menu.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-  menu.focus();
-  menu.dispatchEvent(new Event('pointerup', { bubbles: true }));
-  menu.click();
+  const control = element(used);
+  control.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  control.focus();
+  control.dispatchEvent(new Event('pointerup', { bubbles: true }));
+  control.click();
   await Promise.resolve();
   expect(document.activeElement).toBe(element(next));
   leave();

@@ -129,12 +129,13 @@ function press({ target }: PointerEvent): void {
   finished = null;
   composer = pressed.closest(COMPOSER);
   const entry = pressed.closest('li')?.querySelector<HTMLElement>(ENTRY);
+  const area = workArea.current;
   // Without a work area, users may want to press Tab next, or to adjust a slider with the arrow keys.
   if (composer && !composer.contains(place)) place = areas.length > 0 ? composer.querySelector(TEXT) : null;
   // The menu and the other controls of a row are for its entry. Users who write a text continue there.
   else if (entry && !(place?.isConnected && place.matches(TEXT))) place = entry;
   // The controls on a board are for what is selected there, and not for an entry of a panel beside it.
-  else if (place?.matches(ENTRY) && areas.at(-1)?.element.contains(pressed)) place = null;
+  else if (place?.matches(ENTRY) && area?.contains(pressed) && !area.contains(place)) place = null;
 }
 
 function release(): void {
