@@ -1,7 +1,8 @@
 /**
  * Uses each control of an editor while a text is open or an item is selected, and types on without a click.
  * `nice npx node scripts/walk.ts <editor> [filter]` prints each control with its result. With a filter, it only tries
- * those that contain it, for example "writing in note > button".
+ * those that contain it, for example "writing in note > button". With "short" after the filter, which can be empty, it tries
+ * one control of each kind.
  */
 import { startLocalCloud, startProgram } from '../tests/support/program.ts';
 import { seededRandom } from '../tests/support/seededRandom.ts';
@@ -11,7 +12,7 @@ import { walk } from '../tests/support/walk/walk.ts';
 
 const SCREENSHOTS = 'out/walk';
 
-const [name = '', filter = ''] = process.argv.slice(2);
+const [name = '', filter = '', mode] = process.argv.slice(2);
 const editorOf = WALKED_EDITORS[name];
 if (!editorOf) {
   console.error(`Name one of these editors: ${Object.keys(WALKED_EDITORS).join(', ')}`);
@@ -21,11 +22,13 @@ const cloud = await startLocalCloud();
 const program = await startProgram({ cloud });
 const page = await program.page('main');
 await page.setViewportSize({ width: 1400, height: 900 });
+page.setDefaultTimeout(20_000);
 await page.emulateMedia({ reducedMotion: 'reduce' });
 const desk = await openDesk(cloud, program);
 let count = 0;
 const faults = await walk(page, editorOf(desk), {
   filter,
+  isShort: mode === 'short',
   random: seededRandom('pauses'),
   async report(line, isFault) {
     console.log(line);

@@ -1,7 +1,11 @@
 import type { TypingDesk } from '../typing/desk.ts';
 import { walkedBoard } from './board.ts';
+import { walkedImage } from './image.ts';
+import { walkedSlides } from './slides.ts';
 import type { WalkedEditor } from './walk.ts';
 
 export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor> = {
   board: walkedBoard,
+  image: walkedImage,
+  slides: walkedSlides,
 };

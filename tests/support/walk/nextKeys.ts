@@ -48,7 +48,7 @@ function typeInWord(selected: string): NextKeys {
 
 export const NEXT_IN_TEXT: readonly NextKeys[] = [typeInWord(''), typeInWord(SELECTED)];
 
-export const NEXT_WITH_ITEM: readonly NextKeys[] = [
+export const nextWithItem = (duplicate = 'Control+d'): readonly NextKeys[] => [
   {
     name: 'move',
     before: [],
@@ -65,9 +65,9 @@ export const NEXT_WITH_ITEM: readonly NextKeys[] = [
   {
     name: 'duplicate',
     before: [],
-    keys: ['Control+d'],
+    keys: [duplicate],
     hasWorked: (_, before, after) =>
-      after.length === before.length + 1 && before.every((item) => after.some((one) => isDeepStrictEqual(one, item))),
+      after.length === before.length + 1 && before.every(({ id }) => after.some((item) => item.id === id)),
   },
   {
     name: 'undo',

@@ -59,6 +59,7 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
     items: { rect: select('r'), table: select('b'), stamp: select('y') },
     exceptions: [
       [/"(다른 이름으로 저장|쪽 추가|마스터)"/, 'shows another page'],
+      [/"다른 색"/, 'opens the color picker of the system'],
       [/"잠금"/, 'finishes the text, and locked objects stay'],
     ],
     tool: '[role="toolbar"] [aria-pressed="true"]',
@@ -68,6 +69,7 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
 }
 
 function textOf({ text, sornTable, sornReview, objects }: LooseRecord): string {
-  const parts = [text, recordOf(sornReview).memo, ...listOf(recordOf(sornTable).cells), ...listOf(objects)];
-  return parts.map((part) => (typeof part === 'string' ? part : String(recordOf(part).text ?? ''))).join('|');
+  const own = text ?? recordOf(sornReview).memo;
+  if (typeof own === 'string') return own;
+  return [...listOf(recordOf(sornTable).cells), ...listOf(objects)].map((part) => recordOf(part).text ?? '').join('|');
 }

@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { openAddress } from '../typing/desk.ts';
 import { createTypist } from '../typing/typist.ts';
 import { type Control, operate, type Use, withoutNumbers } from './controls.ts';
-import { type Item, NEXT_IN_TEXT, NEXT_WITH_ITEM, type NextKeys } from './nextKeys.ts';
+import { type Item, NEXT_IN_TEXT, type NextKeys, nextWithItem } from './nextKeys.ts';
 import { lookAt, type Screen } from './screen.ts';
 
 export interface WalkedEditor {
@@ -25,6 +25,8 @@ export interface WalkedEditor {
   read(): Promise<Item[]>;
   /** Finds the button of the tool in use. */
   tool?: string;
+  /** The shortcut that duplicates the selected item, if it isn't Ctrl+D. */
+  duplicate?: string;
   /** Controls that lead elsewhere although this can't be seen on the screen, with the reason. They are not used. */
   exceptions?: readonly Exception[];
 }
@@ -78,7 +80,9 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
   const faults: string[] = [];
   /** Whether the document can be used for the next attempt. */
   let canContinue = false;
-  for (const place of await placesOf(editor)) await walkFrom(place);
+  const places = await placesOf(editor);
+  const wanted = places.filter(({ name }) => filter.startsWith(name));
+  for (const place of wanted.length > 0 ? wanted : places) await walkFrom(place);
   return faults;
 
   async function placesOf({ texts, items }: WalkedEditor): Promise<Place[]> {
@@ -94,7 +98,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     const withItems = Object.entries(items).map(([name, begin], index) => ({
       name: `${name} selected`,
       begin,
-      nexts: NEXT_WITH_ITEM,
+      nexts: nextWithItem(editor.duplicate),
       known: index > 0 ? shared : [],
     }));
     return [...inTexts, ...withItems];
@@ -108,9 +112,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       const next = place.nexts[index % place.nexts.length];
       const isWanted = path.length === 0 || name.includes(filter) || filter.startsWith(name);
       if (!next || !isWanted) continue;
-      // What was done before must not be the cause of a fault.
-      const quick = await attempt(place, path, next);
-      const { result, isFault, opened } = quick.isFault && canContinue ? await attempt(place, path, next, true) : quick;
+      const { result, isFault, opened } = await attempt(place, path, next);
       canContinue = result === OK;
       const line = `${name}, ${next.name}: ${result}`;
       await report?.(line, isFault === true);
@@ -124,12 +126,16 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     }
   }
 
-  async function attempt(
-    place: Place,
-    path: readonly Step[],
-    next: NextKeys,
-    isNew = !canContinue || path.length === 0,
-  ): Promise<Attempt> {
+  async function attempt(place: Place, path: readonly Step[], next: NextKeys): Promise<Attempt> {
+    if (canContinue && path.length > 0) {
+      const quick = await use(place, path, next, false).catch(() => null);
+      // What was done before must not be the cause of a fault.
+      if (quick && !quick.isFault) return quick;
+    }
+    return use(place, path, next, true).catch((error) => ({ result: `${error}`, isFault: true, opened: [] }));
+  }
+
+  async function use(place: Place, path: readonly Step[], next: NextKeys, isNew: boolean): Promise<Attempt> {
     const [, reason] = exceptions.find(([control]) => control.test(path.at(-1)?.[0] ?? '')) ?? [];
     if (reason) return { result: reason, opened: [] };
     const start = await begin(place, next, isNew);
@@ -149,7 +155,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       await typist.send(['Escape']);
       screen = await lookAt(page, editor.tool);
     }
-    if (screen.isCovered) return { result: 'stays open', opened };
+    if (screen.isCovered) return { result: 'stays open', opened: [] };
     if (screen.isInNewField) return { result: 'opens a field', opened };
     const content = await editor.read();
     if (!content.some((item) => item.id === id)) return { result: 'removes it', opened };
@@ -189,7 +195,8 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     // Otherwise, each new project would add a tab.
     const tabs = page.locator('header [role="tab"]');
     for (let count = await tabs.count(); count > 0; count -= 1) {
-      await tabs.nth(count - 1).click({ button: 'middle' });
+      // Not a real click: a dialog can still cover the tab.
+      await tabs.nth(count - 1).dispatchEvent('auxclick', { button: 1 });
       await tabs.nth(count - 1).waitFor({ state: 'detached' });
     }
     await page.reload();
