@@ -113,6 +113,27 @@ test('loses nothing when two people edit the plan at the same time', async () =>
   }
 });
 
+test('typing goes on after a trade was added, and Delete only reaches a selected task', async () => {
+  const names = () => mina.locator('li[data-row] button[data-entry]').allInnerTexts();
+  const before = await names();
+  await button(mina, '공종 추가').click();
+  await mina.getByRole('menuitem', { name: '도배' }).click();
+  await mina.keyboard.type('준공');
+  await mina.keyboard.press('Enter');
+  await expect.poll(names).toEqual([...before, '도배', '준공']);
+  await field(mina, '도배', '기간(일)').click();
+  await mina.keyboard.type('5');
+  for (const key of ['Enter', 'Delete', 'Escape', 'Tab', 'Delete']) await mina.keyboard.press(key);
+  expect(await field(mina, '도배', '기간(일)').inputValue()).toBe('5');
+  for (const name of ['도배', '준공']) {
+    await button(mina, name).click();
+    // The zoom must not keep the keyboard.
+    await mina.getByText('월', { exact: true }).click();
+    await mina.keyboard.press('Delete');
+  }
+  await expect.poll(names).toEqual(before);
+});
+
 test('Ctrl+Z reverts the last change, and not the last typing in another field', async () => {
   await field(mina, '철거', '담당').click();
   await mina.keyboard.type('박철거');

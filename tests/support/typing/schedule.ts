@@ -88,7 +88,12 @@ function press(state: State, key: string): State | null {
       field: { ...field, text: openedText(state, { edit: field.kind, row: field.row }), isTyped: false },
     };
   }
-  if (key !== 'Enter' || field.kind !== 'new') return leaveField(state);
+  if (key === 'Tab' || field.kind === 'name') return leaveField(state);
+  if (field.kind !== 'new') {
+    const left = leaveField(state);
+    const text = openedText(left, { edit: field.kind, row: field.row });
+    return { ...left, field: { ...field, text, isTyped: false } };
+  }
   const text = field.text.text.trim();
   if (!text) return null;
   const end =
@@ -177,7 +182,7 @@ export async function typeInSchedule(desk: TypingDesk, options: TypingOptions): 
     if ('press' in action) {
       // The field then shows another text, and the place of the caret in it doesn't matter.
       const isReplaced =
-        field && field.kind !== 'new' && ['Escape', 'Control+z', 'Control+Shift+z'].includes(action.press);
+        field && field.kind !== 'new' && ['Enter', 'Escape', 'Control+z', 'Control+Shift+z'].includes(action.press);
       return isReplaced && field.kind !== 'name' ? [action.press, 'Control+a'] : [action.press];
     }
     if ('edit' in action) {

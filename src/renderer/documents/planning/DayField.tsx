@@ -1,5 +1,5 @@
 import { Calendar } from 'lucide-react';
-import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { addDaysToKey } from '../../../shared/pages/planning/planningDates.ts';
 import { dateKeyOf } from '../../../shared/records/dateKeys.ts';
 import { textOf } from '../../locales/index.ts';
@@ -8,6 +8,7 @@ import { useIsPhone } from '../../ui/useIsPhone.ts';
 import { useSaveOnUnmount } from '../../ui/useSaveOnUnmount.ts';
 import { FIRST_DAY, LAST_DAY, readDate, showDate } from '../dateText.ts';
 import styles from './DayField.module.css';
+import { useSelectedValue } from './useSelectedValue.ts';
 
 /** A task can be moved to a day that is so many days ago without typing the year. */
 const DAYS_AGO = 31;
@@ -28,7 +29,7 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
   const shown = showDate(value);
   const isTyping = draft !== null;
   const isChanged = isTyping && draft !== shown;
-  const field = useRef<HTMLInputElement>(null);
+  const field = useSelectedValue(isTyping, shown);
   const calendar = useRef<HTMLInputElement>(null);
   const commit = (day: string | null) => {
     setDraft(null);
@@ -50,11 +51,6 @@ export function DayField({ value, onCommit, className, ...rest }: DayFieldProps)
     return day !== null;
   };
   useSaveOnUnmount(finishTyping);
-  // The next date that is typed replaces the text, also after Enter or Escape.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text loses the selection
-  useLayoutEffect(() => {
-    if (!isTyping && document.activeElement === field.current) field.current?.select();
-  }, [isTyping, shown]);
   return (
     <span className={styles.field}>
       <input

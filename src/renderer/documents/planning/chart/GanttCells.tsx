@@ -6,6 +6,7 @@ import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
 import { addToast } from '../../../ui/index.ts';
 import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
 import { DayField } from '../DayField.tsx';
+import { useSelectedValue } from '../useSelectedValue.ts';
 import { useGanttPage } from './ganttPageContext.ts';
 
 export function GanttAssigneeCell({ task }: { task: PlanningTask }) {
@@ -61,26 +62,33 @@ interface CellFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChan
   onCommit: (value: string) => void;
 }
 
-/** Shows changes of other users, except while the user is typing. */
+/**
+ * Shows changes of other users, except while the user is typing. Keeps the focus after Enter. Otherwise, Delete would then remove
+ * the task.
+ */
 function CellField({ value, onCommit, ...rest }: CellFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
+  const field = useSelectedValue(draft !== null, value);
   const save = () => draft !== null && draft !== value && onCommit(draft);
+  const finish = () => {
+    setDraft(null);
+    save();
+  };
   useSaveOnUnmount(save);
   return (
     <input
       {...rest}
+      ref={field}
+      data-entry
       data-unchanged={draft === null || draft === value || undefined}
       value={draft ?? value}
       onFocus={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => setDraft(currentTarget.value)}
-      onBlur={() => {
-        setDraft(null);
-        save();
-      }}
+      onBlur={finish}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Enter') event.currentTarget.blur();
+        if (event.key === 'Enter') finish();
         if (event.key === 'Escape') setDraft(null);
       }}
     />

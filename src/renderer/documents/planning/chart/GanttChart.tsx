@@ -211,9 +211,8 @@ function GridRow({ row, ...props }: GanttChartProps & { row: ChartRow }) {
           <button
             type="button"
             data-group={isGroup || undefined}
+            data-entry
             title={name}
-            // Not on focus: a dialog returns the focus to the group, and the next tasks would be added beside it.
-            onKeyUp={({ key }) => key === 'Tab' && props.onSelect(task.id)}
             onClick={(event) => event.detail === 0 && props.onOpen(task.id)}
             onDoubleClick={() => props.canEdit && props.onRename(task.id)}
           >

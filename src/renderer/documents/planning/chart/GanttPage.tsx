@@ -19,6 +19,7 @@ import {
   PointMenu,
   SegmentedControl,
 } from '../../../ui/index.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { showDeleted } from '../deletedToast.ts';
 import { useKeptLayout } from '../scheduleLayout.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
@@ -270,14 +271,17 @@ export function BoardPlanningGanttPage({
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: handles the keys for the selected row
         <div
+          ref={followChart}
           className={styles.chart}
           // Clicking a bar has to focus this element, so that it receives the keys.
           tabIndex={-1}
           onKeyDown={(event) => {
             const { target, currentTarget } = event;
             // React also reports the keys of open menus.
-            const isInChart = target instanceof Node && currentTarget.contains(target);
+            const isInChart = target instanceof Element && currentTarget.contains(target);
             if (!selected || !canEdit || !isInChart || target instanceof HTMLInputElement) return;
+            // Tab leads from the last cell of a task to the next task, which isn't selected.
+            if ((target.closest<HTMLElement>('[data-row]')?.dataset.row ?? selected) !== selected) return;
             if (event.key === 'Delete') remove(selected);
             else if (event.key === 'F2') setRenaming(selected);
             else return;
@@ -344,4 +348,5 @@ export function BoardPlanningGanttPage({
   );
 }
 
+const followChart = (chart: HTMLElement | null) => (chart ? followWorkArea(chart) : undefined);
 const tellDeletedByOthers = () => showBoardNotice('canvas:notices.editedTextDeleted', { type: 'warning' });

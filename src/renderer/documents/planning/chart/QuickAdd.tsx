@@ -19,7 +19,7 @@ interface QuickAddProps {
 export function QuickAdd({ text, onType, onAdd, hasFocus, onFocus }: QuickAddProps) {
   const { t } = useTranslation('canvas');
   return (
-    <div className={styles.quickAdd}>
+    <div className={styles.quickAdd} data-composer>
       <input
         aria-label={t('planning.quickAdd')}
         placeholder={t('planning.quickAdd')}
