@@ -69,7 +69,11 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await pressPanorama(0.3, 0.4);
   await page.keyboard.press('Space');
   expect(await button('정보').getAttribute('aria-pressed')).toBe('false');
-  await page.getByRole('textbox', { name: '제목' }).fill('Curtain');
+  await page.getByRole('textbox', { name: '제목' }).click();
+  await page.keyboard.type('Curtaim');
+  await page.locator('label', { hasText: '이름표 표시' }).click();
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('n');
   await page.getByRole('textbox', { name: '설명' }).click();
   await page.keyboard.type('Linen ');
   // Without a selection, the size is for the text that is typed next.
@@ -78,7 +82,12 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   const sized = page.getByRole('textbox', { name: '설명' }).locator('span');
   expect(await sized.evaluate((text) => getComputedStyle(text).fontSize)).toBe('20px');
 
-  // The renamed scene gets the focus, so Delete must not remove the selected hotspot.
+  // A scene gets the focus after its menu was closed or it was renamed, so Delete must not remove the selected hotspot.
+  await pressPanorama(0.3, 0.4);
+  await button('Kitchen 메뉴').click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Delete');
+  await button('취소').click();
   await button('Kitchen').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '이름 바꾸기' }).click();
   await page.keyboard.press('Enter');
@@ -101,7 +110,7 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await panel('옵션').click();
   await button('선택 옵션 추가').click();
   await button('켜고 끄는 옵션 추가').click();
-  await page.getByRole('textbox', { name: '옵션 이름' }).last().fill('Evening');
+  await page.keyboard.type('Evening');
   await panel('장면').click();
   await choose(button('Evening 파노라마 선택'), 'Evening');
   await button('Evening 파노라마 제거').waitFor();

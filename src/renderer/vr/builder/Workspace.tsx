@@ -9,7 +9,7 @@ import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { loadOnDemand } from '../../platform/pages/loadOnDemand.tsx';
 import { InlineName } from '../../ui/InlineName.tsx';
 import { Button, IconButton, UndoButtons } from '../../ui/index.ts';
-import { followWorkArea } from '../../ui/workArea.ts';
+import { followWorkArea, workArea } from '../../ui/workArea.ts';
 import { VrAssetsProvider } from '../viewer/assets.tsx';
 import type { PanoramaController } from '../viewer/panorama/panoramaController.ts';
 import { startSceneOfType } from '../viewer/viewerTour.ts';
@@ -171,7 +171,16 @@ export function Workspace({ onOpen }: { onOpen: (target: OpenTarget) => Promise<
 
 function StageArea({ children }: { children: ReactNode }) {
   const area = useRef<HTMLElement>(null);
-  useEffect(() => (area.current ? followWorkArea(area.current) : undefined), []);
+  useEffect(() => {
+    const { current } = area;
+    if (!current) return;
+    return followWorkArea(current, () => {
+      const [panorama, ...hotspots] = current.querySelectorAll<HTMLElement>('[data-entry]');
+      const selected = hotspots.find((hotspot) => hotspot.ariaPressed === 'true');
+      // The arrow keys move the selected hotspot, or else turn the panorama.
+      (selected ?? panorama ?? current).focus({ preventScroll: true });
+    });
+  }, []);
   return (
     <main ref={area} className={styles.stage} tabIndex={-1}>
       {children}
@@ -198,8 +207,8 @@ function useWorkspaceKeys(value: WorkspaceValue | null, isPreviewing: boolean): 
         if (target.closest('[role="combobox"]')) return;
         workspace.setPlacing(null);
       } else if ((event.key === 'Delete' || event.key === 'Backspace') && selection && sceneId) {
-        // A renamed scene has the focus afterwards. The user would expect Delete to apply to the scene, not to the hotspot.
-        if (target.closest('[data-entry]')) return;
+        // The user would expect Delete to apply to the scene that has the focus, and not to the hotspot.
+        if (target.matches('[data-entry]') && !workArea.current?.contains(target)) return;
         workspace.edit(removeHotspot(sceneId, selection.kind, selection.id));
         workspace.select(null);
       } else return;

@@ -191,6 +191,7 @@ export function TourViewer(props: TourViewerProps) {
           tabIndex={0}
           aria-label={scene?.name ?? texts.scene}
           data-shown={shownId ?? undefined}
+          data-entry={editing ? true : undefined}
           // Hides the previous scene while a message is shown.
           style={{ visibility: message ? 'hidden' : undefined }}
           onPointerDown={(event: PointerEvent) => {

@@ -6,6 +6,7 @@ import { webLinkOf } from '../../viewer/viewerTour.ts';
 import { Section, SwitchField } from '../fields.tsx';
 import { useWorkspace } from '../workspaceContext.ts';
 import styles from './SettingsPanel.module.css';
+import { useAddedField } from './useAddedField.ts';
 
 const SWITCHES = ['enabled', 'showTypeSelector', 'showSceneMenu'] as const;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
@@ -14,6 +15,7 @@ export function MenuPanel() {
   const { t } = useTranslation('vrBuilder');
   const { project, edit } = useWorkspace();
   const { menu } = project;
+  const [nameRef, focusNextName] = useAddedField();
   const patch = (change: Partial<VrProjectMenu>, name = '') =>
     edit((current) => ({ ...current, menu: { ...current.menu, ...change } }), name);
   const patchLink = (place: number, change: { label?: string; url?: string }) =>
@@ -38,6 +40,7 @@ export function MenuPanel() {
             <div key={place} className={styles.row}>
               <div>
                 <TextField
+                  ref={nameRef}
                   aria-label={t('menu.linkLabel')}
                   placeholder={t('menu.linkLabel')}
                   value={textOf(link.label)}
@@ -61,7 +64,14 @@ export function MenuPanel() {
             </div>
           );
         })}
-        <Button size="sm" icon={Plus} onClick={() => patch({ links: [...menu.links, { label: '', url: '' }] })}>
+        <Button
+          size="sm"
+          icon={Plus}
+          onClick={() => {
+            focusNextName();
+            patch({ links: [...menu.links, { label: '', url: '' }] });
+          }}
+        >
           {t('menu.addLink')}
         </Button>
       </Section>

@@ -18,6 +18,7 @@ import { useVrTexts } from '../useVrTexts.ts';
 import { useWorkspace } from '../workspaceContext.ts';
 import { OptionPhotosDialog } from './OptionPhotosDialog.tsx';
 import styles from './SettingsPanel.module.css';
+import { useAddedField } from './useAddedField.ts';
 
 /** The option sets of the whole tour. The panoramas of each scene for them are in the panel of the scene. */
 export function OptionsPanel() {
@@ -25,6 +26,7 @@ export function OptionsPanel() {
   const texts = useVrTexts();
   const { project, edit } = useWorkspace();
   const [photos, setPhotos] = useState<{ set: VrGlobalOptionSet; files: File[] } | null>(null);
+  const [nameRef, focusNextName] = useAddedField();
   const sets = project.globalOptionSets;
   const countOf = (role: VrGlobalOptionSetRole) => sets.filter((set) => set.role === role).length;
   const hasRoom = (role: VrGlobalOptionSetRole) => countOf(role) < ROLE_LIMITS[role].most;
@@ -44,6 +46,7 @@ export function OptionsPanel() {
     // If this tour is added to another one, sets with the same name become a single one.
     const name = free ?? freeNumberedName((number) => t('options.newName', { number }), taken);
     const set = createVrGlobalOptionSet({ role, name });
+    focusNextName();
     edit((current) => ({ ...current, globalOptionSets: [...current.globalOptionSets, set] }));
   };
   const remove = async ({ id, name }: VrGlobalOptionSet) => {
@@ -71,6 +74,7 @@ export function OptionsPanel() {
         <Section key={set.id}>
           <div className={styles.row}>
             <TextField
+              ref={nameRef}
               aria-label={t('options.name')}
               value={set.name}
               onChange={(name) => patch(set.id, { name }, `set ${set.id}`)}

@@ -88,15 +88,7 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
       <div className={styles.rich}>
         <header>
           {MARKS.map(([command, icon]) => (
-            <IconButton
-              key={command}
-              icon={icon}
-              size="sm"
-              label={t(`rich.${command}`)}
-              // Keeps the selection in the text.
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={() => run(command)}
-            />
+            <IconButton key={command} icon={icon} size="sm" label={t(`rich.${command}`)} onClick={() => run(command)} />
           ))}
           {ALIGNMENTS.map(([align, command, icon]) => (
             <IconButton
@@ -105,7 +97,6 @@ export function RichTextField({ label, html, onChange, disabled = false }: RichT
               size="sm"
               label={t(`rich.${align}`)}
               pressed={format.align === align}
-              onMouseDown={(event) => event.preventDefault()}
               onClick={() => run(command)}
             />
           ))}

@@ -25,6 +25,7 @@ import { useWorkspace } from '../workspaceContext.ts';
 import { ImageRow } from './ImageRow.tsx';
 import { MediaRow } from './MediaRow.tsx';
 import styles from './SettingsPanel.module.css';
+import { useAddedField } from './useAddedField.ts';
 
 const DEGREES = 180 / Math.PI;
 const ANGLE = { min: -180, max: 180, step: 1 };
@@ -34,6 +35,7 @@ const FOV = { min: 30, max: 110, step: 1 };
 export function ScenePanel() {
   const { t } = useTranslation(['vrBuilder', 'common']);
   const { project, edit, sceneId, scene, currentView, lookAt } = useWorkspace();
+  const [optionNameRef, focusNextOption] = useAddedField();
   if (!scene || !sceneId) return <p className={styles.note}>{t('scene.none')}</p>;
   const { viewLimits, individualOptions } = scene;
   const initialView = initialViewOf(scene);
@@ -149,6 +151,7 @@ export function ScenePanel() {
             <ImageRow name={option.name} image={option.image} onChange={(image) => patchOption(option.id, { image })} />
             <div className={styles.row}>
               <TextField
+                ref={optionNameRef}
                 aria-label={t('scene.optionName')}
                 value={option.name}
                 onChange={(name) => patchOption(option.id, { name }, `option ${option.id}`)}
@@ -167,6 +170,7 @@ export function ScenePanel() {
             size="sm"
             icon={Plus}
             onClick={() => {
+              focusNextOption();
               const taken = individualOptions.map((option) => option.name);
               const name = freeNumberedName((number) => t('options.newName', { number }), taken);
               setOptions((options) => [...options, createVrIndividualOption({ name })]);

@@ -56,8 +56,6 @@ export function Hotspot({
 
   const start = (event: PointerEvent<HTMLButtonElement>) => {
     if (!onMove || event.button !== 0) return;
-    // In the builder, a clicked button leaves the focus in the work area. The arrow keys would then not move the hotspot.
-    event.currentTarget.focus({ preventScroll: true });
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { x: event.clientX, y: event.clientY, coords: null };
   };
@@ -97,6 +95,7 @@ export function Hotspot({
         className={styles.press}
         aria-label={label}
         aria-pressed={selected}
+        data-entry={onMove ? true : undefined}
         onPointerDown={start}
         onPointerMove={move}
         onPointerUp={end}
