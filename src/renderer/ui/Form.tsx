@@ -38,7 +38,9 @@ function handleEnter(event: KeyboardEvent<HTMLFormElement>): void {
  * that starts the action needs `onClick`.
  */
 export function SettingsForm(props: Omit<ComponentProps<'form'>, 'onSubmit'>) {
-  return <form noValidate className={styles.form} {...props} onSubmit={(event) => event.preventDefault()} />;
+  return (
+    <form noValidate data-composer className={styles.form} {...props} onSubmit={(event) => event.preventDefault()} />
+  );
 }
 
 /** The error of a submit that does not belong to a single field. */

@@ -115,7 +115,6 @@ test.each([
   ['a control of a prompt on a board leads to the prompt', true, 'board', 'model', 'prompt'],
   ['a control of a prompt returns the keyboard to it', false, 'prompt', 'model', 'prompt'],
   ['a control that is used before writing does not open the prompt', false, '', 'model', ''],
-  ['an image beside the prompt keeps its keys', false, 'prompt', 'picture', ''],
 ])('%s', (_case, hasBoard, focused, clicked, next) => {
   act(() =>
     root.render(
@@ -124,9 +123,6 @@ test.each([
           <textarea id="prompt" />
           <button type="button" id="model" />
         </form>
-        <section data-composer>
-          <button type="button" id="picture" />
-        </section>
       </div>,
     ),
   );
@@ -166,6 +162,24 @@ test('a button that removes its own field returns the keyboard to the next field
   await Promise.resolve();
   expect(document.activeElement?.id).toBe('wall');
   leave();
+});
+
+test('a button that disappears returns the keyboard also to users who have reached it with Tab', async () => {
+  act(() =>
+    root.render(
+      <form data-composer>
+        <textarea />
+        <button type="button" onClick={({ currentTarget }) => currentTarget.replaceWith()} />
+      </form>,
+    ),
+  );
+  const [text, button] = [...document.querySelectorAll<HTMLElement>('textarea, button')] as [HTMLElement, HTMLElement];
+  text.focus();
+  text.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
+  button.focus();
+  button.click();
+  await Promise.resolve();
+  expect(document.activeElement).toBe(text);
 });
 
 test('users continue their text after they have closed an image viewer', () => {

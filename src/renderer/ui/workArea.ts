@@ -16,10 +16,7 @@ interface WorkArea {
 const TEXT =
   'textarea, [contenteditable]:not([contenteditable="false"]), ' +
   'input:is(:not([type]), [type="text"], [type="search"]):not([readonly], [inputmode], [aria-haspopup])';
-/**
- * Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. A press in one
- * without a field leaves the text that was written elsewhere.
- */
+/** Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. */
 const COMPOSER = '[data-composer]';
 /**
  * An entry of a list or a part of an image with keys of its own. If it was clicked last, Delete and the arrow keys are not for
@@ -201,8 +198,10 @@ function settle(): void {
   if (place && !place.isConnected) place = composer?.querySelector(TEXT) ?? null;
   const focused = document.activeElement;
   if (isPressing || !focused || !hasPlace()) return;
-  const isDone = focused === finished || (!isByKey && !isTyping(focused));
-  const isFree = focused === document.body || (focused.matches(CONTROL) && !focused.matches(OPENS_LAYER));
+  // The button to send a comment, for example, is disabled after it was pressed.
+  const isLost = focused === document.body;
+  const isDone = isLost || focused === finished || (!isByKey && !isTyping(focused));
+  const isFree = isLost || (focused.matches(CONTROL) && !focused.matches(OPENS_LAYER));
   if (isDone && isFree && !focused.closest(HOLDS_KEYBOARD)) returnKeyboard();
 }
 
