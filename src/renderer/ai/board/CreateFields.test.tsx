@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
-import { act, useRef, useState } from 'react';
+import { act, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { openTestScreen } from '../../ui/testScreen.ts';
+import { followKeyboard } from '../../ui/workArea.ts';
 import { type CreateReference, readCreateSettings } from '../tools/create.ts';
 
 vi.mock('react-i18next', () => ({ useTranslation: () => ({ t: (key: string) => key }) }));
@@ -18,25 +19,25 @@ const referenceTo = (assetId: string): CreateReference => ({
 
 function Dock() {
   const [references, setReferences] = useState([referenceTo('lamp')]);
-  const prompt = useRef<HTMLTextAreaElement>(null);
   return (
-    <>
-      <textarea ref={prompt} data-prompt />
+    <div data-composer>
+      <textarea data-prompt />
       <References
         boardId="house"
         assets={{} as never}
         settings={readCreateSettings({ references })}
         onChange={({ references: next = [] }) => setReferences(next)}
         addSelected={() => setReferences([...references, referenceTo('sofa')])}
-        focusPrompt={() => prompt.current?.focus()}
       />
-    </>
+    </div>
   );
 }
 
 test('keeps the focus in the prompt when a button for a reference disappears', async () => {
   const { close } = await openTestScreen(<Dock />);
-  const prompt = document.querySelector('[data-prompt]');
+  const stopFollowing = followKeyboard();
+  const prompt = document.querySelector<HTMLElement>('[data-prompt]');
+  prompt?.focus();
   const click = (text: string) =>
     act(async () => {
       const button = [...document.querySelectorAll('button')].find(
@@ -53,5 +54,6 @@ test('keeps the focus in the prompt when a button for a reference disappears', a
   await click('reference');
   await click('removeReference');
   expect([document.activeElement, document.body.textContent]).toEqual([prompt, expect.stringContaining('addSelected')]);
+  stopFollowing();
   close();
 });

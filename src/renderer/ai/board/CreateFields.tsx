@@ -80,15 +80,10 @@ interface ReferencesProps extends CreateFieldProps {
   assets: Pick<BoardAssets, 'loadAsset'>;
   /** Adds the picture that is selected on the board; null if there is none. */
   addSelected: (() => void) | null;
-  /**
-   * Called when the user clicks a button that is about to disappear. Without a focused field, the next keys would edit
-   * the board.
-   */
-  focusPrompt: () => void;
 }
 
 /** The reference pictures, each with its purpose. */
-export function References({ boardId, assets, addSelected, focusPrompt, settings, onChange }: ReferencesProps) {
+export function References({ boardId, assets, addSelected, settings, onChange }: ReferencesProps) {
   const { t } = useTranslation('textToImage');
   const takes = CREATE_MODELS.find(({ id }) => id === settings.model)?.takesReferences === true;
   if (!takes) return null;
@@ -121,10 +116,7 @@ export function References({ boardId, assets, addSelected, focusPrompt, settings
               <button
                 type="button"
                 className={styles.choice}
-                onClick={() => {
-                  change(references.filter((other) => other !== reference));
-                  focusPrompt();
-                }}
+                onClick={() => change(references.filter((other) => other !== reference))}
               >
                 <X size={14} strokeWidth={1.6} aria-hidden />
                 {t('removeReference')}
@@ -134,14 +126,7 @@ export function References({ boardId, assets, addSelected, focusPrompt, settings
         </Popover>
       ))}
       {addSelected && references.length < MOST_REFERENCES && (
-        <button
-          type="button"
-          className={styles.offered}
-          onClick={() => {
-            addSelected();
-            focusPrompt();
-          }}
-        >
+        <button type="button" className={styles.offered} onClick={addSelected}>
           <ImagePlus size={14} strokeWidth={1.6} aria-hidden />
           {t('addSelected')}
         </button>

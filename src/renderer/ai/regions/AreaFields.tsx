@@ -103,7 +103,7 @@ function SketchRow({ areasKey: key, isActive, sketchPrompt, onSketchPrompt }: Sk
       return { ...left, activeId: areas.selections.at(-1)?.id ?? null };
     });
   return (
-    <li className={styles.area} data-active={isActive || undefined} onFocus={activate}>
+    <li className={styles.area} data-active={isActive || undefined} data-composer onFocus={activate}>
       <div className={styles.head}>
         <span className={styles.dot} data-sketch aria-hidden>
           <Pencil size={14} strokeWidth={1.8} />
@@ -141,7 +141,7 @@ function AreaRow({ areasKey: key, area, isActive, boardId }: AreaRowProps) {
     changeAreas(key, (areas) => describeArea(areas, id, facts));
   const name = areaName(area);
   return (
-    <li className={styles.area} data-active={isActive || undefined} onFocus={activate}>
+    <li className={styles.area} data-active={isActive || undefined} data-composer onFocus={activate}>
       <div className={styles.head}>
         <span className={styles.dot} style={{ background: color }} aria-hidden>
           {number}

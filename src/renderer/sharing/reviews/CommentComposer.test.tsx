@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { BoardReviewThread } from '../../../shared/channels/boardReview.ts';
 import type { BoardAssets } from '../../board/assets/boardAssets.ts';
+import { followKeyboard } from '../../ui/workArea.ts';
 import type { NewReviewComment } from './boardReview.ts';
 import { CommentComposer, followArrivedDrafts, moveDraft, type SentComment } from './CommentComposer.tsx';
 
@@ -143,7 +144,10 @@ test.each([
   ['clicks the button to send', '[type=submit]'],
 ])('keeps the focus in the text field when the user %s', async (name, selector) => {
   const { field, screen, write } = await openComposer(name);
+  screen.dataset.composer = '';
   document.body.append(screen);
+  const stopFollowing = followKeyboard();
+  field.focus();
   await choosePhoto(screen);
   await write('Like this one');
   const button = screen.querySelector<HTMLButtonElement>(selector);
@@ -151,5 +155,6 @@ test.each([
   await act(async () => button?.click());
   expect(screen.querySelectorAll('li')).toHaveLength(0);
   expect(document.activeElement).toBe(field);
+  stopFollowing();
   screen.remove();
 });

@@ -251,9 +251,6 @@ export function CommentComposer({
     drafts.setState(({ [keptKey]: kept = NO_DRAFT }) => ({ [keptKey]: { ...kept, ...join(unsent, kept) } }));
   }
 
-  /** The clicked button disappears or is disabled. Without a focused field, the next keys would edit the board. */
-  const focusField = () => textField.current?.focus();
-
   const { onDrop, ...fileHandlers } = fileDropPasteHandlers(take, true);
   return (
     <form
@@ -264,7 +261,6 @@ export function CommentComposer({
       onSubmit={(event) => {
         event.preventDefault();
         void send();
-        focusField();
       }}
     >
       <textarea
@@ -296,14 +292,7 @@ export function CommentComposer({
           {photos.map((photo) => (
             <li key={photo.key} data-arriving={!photo.assetId || undefined}>
               <img src={photo.address} alt="" />
-              <button
-                type="button"
-                aria-label={t('project.review.removePhoto')}
-                onClick={() => {
-                  drop(photo);
-                  focusField();
-                }}
-              >
+              <button type="button" aria-label={t('project.review.removePhoto')} onClick={() => drop(photo)}>
                 <X size={12} aria-hidden />
               </button>
             </li>

@@ -188,7 +188,7 @@ function Beside({ spot, children }: { spot: Spot | null; children: ReactNode }) 
   const size = useSyncExternalStore(viewport.subscribe, viewport.size);
   const { x, y } = cardPlace(spot, useViewport(), size);
   return (
-    <div className={styles.beside} style={isPhone ? {} : { left: x, top: y }} data-own-pointer>
+    <div className={styles.beside} style={isPhone ? {} : { left: x, top: y }} data-own-pointer data-composer>
       {children}
     </div>
   );

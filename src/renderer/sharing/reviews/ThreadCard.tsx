@@ -67,11 +67,6 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
     list.current?.querySelector(`[data-comment="${latest}"]`)?.scrollIntoView({ block: 'nearest' });
   }, [latest]);
 
-  function answerTo(comment: BoardReviewComment): void {
-    setAnswered(comment);
-    field.current?.focus();
-  }
-
   async function toggleResolved(): Promise<void> {
     setResolving(true);
     // Wait for replies that are still being sent, because the server refuses replies to resolved threads.
@@ -160,7 +155,7 @@ export const ThreadCard = memo(function ThreadCard({ review, assets, thread, isE
             review={review}
             comment={comment}
             assets={assets}
-            onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => answerTo(comment) : null}
+            onAnswer={canWrite && isOpen && !comment.parentCommentId ? () => setAnswered(comment) : null}
             onDelete={
               canWrite && (canModerate || comment.authorUserId === review.userId)
                 ? () => void deleteComment(comment)

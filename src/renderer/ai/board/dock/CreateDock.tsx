@@ -45,10 +45,8 @@ export function CreateDock({ menu, close }: DockPanelProps) {
   const offered = quickGenerateSlotsForSelection(selected, { open: ['reference'], taken })?.asset;
   const fields = { boardId, settings, onChange: changeSettings };
 
-  const focusPrompt = () => field.current?.focus({ preventScroll: true });
-
   useDockFocus(() => {
-    focusPrompt();
+    field.current?.focus({ preventScroll: true });
     field.current?.select();
   });
 
@@ -111,7 +109,6 @@ export function CreateDock({ menu, close }: DockPanelProps) {
         <References
           {...fields}
           assets={canvas.assets}
-          focusPrompt={focusPrompt}
           addSelected={offered ? () => void whileStarting('create', () => addPicture(offered)) : null}
         />
         <span className={styles.gap} />

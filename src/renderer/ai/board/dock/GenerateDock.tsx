@@ -1,12 +1,11 @@
 /** The dock at the bottom of the board. Its menu contains the tools that can be used without leaving the board. */
 
 import { ChevronDown } from 'lucide-react';
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
 import type { ProjectId } from '../../../../shared/ids.ts';
 import { useBoardView, useCanvas } from '../../../board/canvas/CanvasContext.ts';
-import { takeFocus } from '../../../board/keyboard/followKeys.ts';
 import { textOf } from '../../../locales/index.ts';
 import { ActionMenu } from '../../../ui/index.ts';
 import { canGenerateOn } from '../../run/teamScope.ts';
@@ -25,24 +24,18 @@ export function GenerateDock() {
 function Dock({ boardId }: { boardId: ProjectId }) {
   const { t } = useTranslation('aiTools');
   const shown = useStore(generateDock, (dock) => dock.tool);
-  const frame = useRef<HTMLDivElement>(null);
   const tools = allAiTools()
     .flatMap(({ dock, ...tool }) => (dock && (tool.isAllowedOn?.(boardId) ?? true) ? [{ ...tool, dock }] : []))
     .toSorted((a, b) => a.dock.order - b.dock.order);
   const tool = tools.find(({ id }) => id === shown) ?? tools[0];
   if (!tool) return null;
 
-  function close(): void {
-    const board = frame.current?.closest<HTMLElement>('[data-board-canvas]');
-    closeDock();
-    if (board) takeFocus(board);
-  }
-
   function handleKey(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
     event.stopPropagation();
-    // The menus of the dock are rendered outside of it, and close themselves.
-    if (event.currentTarget.contains(event.target as Element)) close();
+    const target = event.target as Element;
+    // Menus and lists close themselves. Menus are rendered outside of the dock, but a list leaves the focus in its field.
+    if (event.currentTarget.contains(target) && !target.matches('[aria-expanded="true"]')) closeDock();
   }
 
   const { icon: Icon, dock } = tool;
@@ -64,8 +57,8 @@ function Dock({ boardId }: { boardId: ProjectId }) {
   );
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for keys from the fields inside
-    <div ref={frame} className={styles.dock} data-own-pointer data-dock onKeyDown={handleKey}>
-      <dock.Panel menu={menu} close={close} />
+    <div className={styles.dock} data-own-pointer data-dock data-composer onKeyDown={handleKey}>
+      <dock.Panel menu={menu} close={closeDock} />
     </div>
   );
 }

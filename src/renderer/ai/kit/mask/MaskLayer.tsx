@@ -159,6 +159,7 @@ export function MaskLayer({ size, shapes, tool, brush, color = COLOR, onDraw, on
         data-open-polygon={corners.length > 0 || undefined}
         aria-label={t('mask.area')}
         tabIndex={tool === 'polygon' ? 0 : undefined}
+        data-entry={tool === 'polygon' || undefined}
         width={Math.round(size.width * scale)}
         height={Math.round(size.height * scale)}
         onPointerDown={press}

@@ -115,6 +115,7 @@ export function PictureViewer(props: PictureViewerProps) {
         tabIndex={0}
         aria-label={label}
         data-grab={isSpaceDown || undefined}
+        data-entry
         style={
           {
             '--zoom': viewport.zoom,
