@@ -11,6 +11,8 @@ export interface Control {
   uses: Use[];
   /** Whether it is pressed, checked or selected, or its value. */
   state: string;
+  /** Whether it is a text field, which people only use to write there. */
+  isPlace: boolean;
   /** It is the same for controls that only differ in their name. */
   kind: string;
 }
@@ -86,6 +88,7 @@ function findControls(): FoundControl[] {
       name: count > 1 ? `${name} ${count}` : name,
       uses: isSearch ? ['Escape'] : isField ? ['Enter', 'Escape'] : isSlider ? ['drag'] : ['click'],
       state: stateOf(element),
+      isPlace: isField && !isSearch && !element.matches('[inputmode], [aria-haspopup], [role="dialog"] *'),
       kind: [role, element.localName, element.getAttribute('aria-haspopup'), element.className].join(' '),
     });
   }

@@ -39,9 +39,12 @@ function typeInWord(selected: string): NextKeys {
     ],
     keys: [{ text: LETTERS }],
     hasWorked(id, before, after) {
-      const { text = '' } = before.find((item) => item.id === id) ?? {};
-      const expected = text.replace(START + selected, START + LETTERS);
-      return isLeft(id, before, after) && after.some((item) => item.id === id && item.text === expected);
+      const [was = '', is = ''] = [before, after].map((items) => items.find((item) => item.id === id)?.text);
+      // The control can have changed the text, for example if it was "Undo".
+      const isInText = was.includes(START + selected)
+        ? is === was.replace(START + selected, START + LETTERS)
+        : is.replace(LETTERS, '') === was;
+      return isLeft(id, before, after) && isInText && is.includes(LETTERS);
     },
   };
 }

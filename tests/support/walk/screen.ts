@@ -6,7 +6,7 @@ import { type Control, listControls } from './controls.ts';
 import { WORD } from './nextKeys.ts';
 
 export interface Screen {
-  route: string;
+  address: string;
   controls: Control[];
   /** The number of open menus, lists, palettes and dialogs. */
   popups: number;
@@ -46,7 +46,7 @@ async function glanceAt(page: Page, tool: string): Promise<Screen> {
         (field) => !seen.firstFields?.has(field) && !field.textContent.includes(word),
       );
       return {
-        route: location.hash.split('?')[0] ?? '',
+        address: location.hash,
         popups: countShown(popups),
         isCovered: countShown(covers) > 0,
         tool: toolButton ? (document.querySelector(toolButton)?.getAttribute('aria-label') ?? null) : null,

@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { openAddress } from '../typing/desk.ts';
 import { createTypist } from '../typing/typist.ts';
 import { type Control, operate, type Use, withoutNumbers } from './controls.ts';
-import { type Item, NEXT_IN_TEXT, type NextKeys, nextWithItem } from './nextKeys.ts';
+import { type Item, NEXT_IN_TEXT, type NextKeys, nextWithItem, WORD } from './nextKeys.ts';
 import { lookAt, type Screen } from './screen.ts';
 
 export interface WalkedEditor {
@@ -21,12 +21,14 @@ export interface WalkedEditor {
   texts: Readonly<Record<string, () => Promise<void>>>;
   /** For each kind of item, adds one and selects it. */
   items: Readonly<Record<string, () => Promise<void>>>;
-  /** The content of the document. What was opened or added last is at the end. */
+  /** The content of the document. A selected item without text is the last one. */
   read(): Promise<Item[]>;
   /** Finds the button of the tool in use. */
   tool?: string;
   /** The shortcut that duplicates the selected item, if it isn't Ctrl+D. */
   duplicate?: string;
+  /** The names of the keys that work with a selected item, if not all do. */
+  itemKeys?: readonly string[];
   /** Controls that lead elsewhere although this can't be seen on the screen, with the reason. They are not used. */
   exceptions?: readonly Exception[];
 }
@@ -98,7 +100,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     const withItems = Object.entries(items).map(([name, begin], index) => ({
       name: `${name} selected`,
       begin,
-      nexts: nextWithItem(editor.duplicate),
+      nexts: nextWithItem(editor.duplicate).filter(({ name: key }) => editor.itemKeys?.includes(key) ?? true),
       known: index > 0 ? shared : [],
     }));
     return [...inTexts, ...withItems];
@@ -118,8 +120,9 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       await report?.(line, isFault === true);
       if (isFault) faults.push(line);
       if (path.length === LONGEST_PATH) continue;
-      for (const { name: control, kind, uses } of opened) {
-        if (place.known.includes(withoutNumbers(control)) || (isShort && kinds.has(kind))) continue;
+      for (const { name: control, kind, uses, isPlace } of opened) {
+        const isKnown = place.known.includes(withoutNumbers(control)) || (isShort && kinds.has(kind));
+        if (isKnown || (isPlace && path.length === 0)) continue;
         kinds.add(kind);
         paths.push(...uses.map((use) => [...path, [control, use] as const]));
       }
@@ -140,14 +143,14 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     if (reason) return { result: reason, opened: [] };
     const start = await begin(place, next, isNew);
     const typist = await createTypist(page, random);
-    const id = (await editor.read()).at(-1)?.id ?? '';
+    const used = usedItem(await editor.read());
     let [before, screen]: [Screen | null, Screen] = [null, start];
     for (const [control, use] of path) {
       before = screen;
       if (!(await operate(page, typist, control, use))) return { result: 'not found again', opened: [] };
       screen = await lookAt(page, editor.tool);
     }
-    if (screen.route !== start.route) return { result: 'leaves the page', opened: [] };
+    if (screen.address !== start.address) return { result: 'leaves the page', opened: [] };
     if (screen.tool !== start.tool) return { result: `chooses the tool "${screen.tool}"`, opened: [] };
     const opened = screen.controls.filter(({ name }) => !before?.controls.some((control) => control.name === name));
     // People close what they have only looked at.
@@ -158,7 +161,8 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     if (screen.isCovered) return { result: 'stays open', opened: [] };
     if (screen.isInNewField) return { result: 'opens a field', opened };
     const content = await editor.read();
-    if (!content.some((item) => item.id === id)) return { result: 'removes it', opened };
+    const { id } = usedItem(content, used?.id) ?? {};
+    if (id === undefined) return { result: 'removes it', opened };
     await typist.send(next.keys);
     return { ...(await check(id, { content, screen, next })), opened };
   }
@@ -204,10 +208,15 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
   }
 }
 
+/** Returns the text in which the person writes, or the selected item. */
+function usedItem(items: readonly Item[], id = items.at(-1)?.id): Item | undefined {
+  return items.find(({ text }) => text.includes(WORD)) ?? items.find((item) => item.id === id);
+}
+
 /** Chosen colors, open panels and other tools would change the next attempt. */
 function isSameScreen(screen: Screen, expected: Screen | undefined): boolean {
   const described = (seen: Screen | undefined) =>
-    seen && { ...seen, controls: seen.controls.map(({ name, state }) => [withoutNumbers(name), state]) };
+    seen && { ...seen, address: '', controls: seen.controls.map(({ name, state }) => [withoutNumbers(name), state]) };
   return isDeepStrictEqual(described(screen), described(expected));
 }
 

@@ -1,0 +1,43 @@
+import { createProject, openAddress, type TypingDesk } from '../typing/desk.ts';
+import type { WalkedEditor } from './walk.ts';
+
+/** The keys must not reach the first one. */
+const TASKS = ['Roof', 'Tiles'];
+
+export function walkedSchedule({ page }: TypingDesk): WalkedEditor {
+  const newTask = page.getByPlaceholder('새 작업 이름을 입력하고 Enter');
+  const tasks = page.locator('li[data-row]');
+  const name = tasks.last().locator('button[data-entry]');
+  const assignee = tasks.last().getByLabel('담당');
+  return {
+    async open() {
+      const id = await createProject(page);
+      await openAddress(page, `#/planning?id=${id}`);
+      await newTask.click();
+      for (const task of TASKS) {
+        await page.keyboard.type(task);
+        await page.keyboard.press('Enter');
+        await tasks.filter({ hasText: task }).waitFor();
+      }
+    },
+    texts: {
+      'a new task': () => newTask.click(),
+      'an assignee': () => assignee.click(),
+      'a task name': () => name.dblclick(),
+    },
+    items: { task: () => name.click(), bar: () => page.locator('[data-task]').last().click() },
+    itemKeys: ['delete', 'undo'],
+    async read() {
+      const listed = await tasks.evaluateAll((rows) =>
+        rows.map((row) => {
+          const [first, ...others] = [...row.querySelectorAll<HTMLInputElement>('input:not([type="date"])')].map(
+            ({ value }) => value,
+          );
+          const title = row.querySelector('button[data-entry]')?.textContent;
+          return { id: row.getAttribute('data-row') ?? '', text: `${title ?? ''} ${first}`, look: others };
+        }),
+      );
+      return [{ id: 'new', text: await newTask.inputValue() }, ...listed];
+    },
+  };
+}
