@@ -80,6 +80,8 @@ export function bringDocuments(
 
 export async function chooseAndAddFiles(canvas: BoardCanvasCore): Promise<void> {
   const chosen = await chooseFiles(CHOSEN_FILES);
+  if (!chosen.length) return;
+  canvas.endEditing();
   const { x, y, width, height } = canvas.viewport.visible();
-  if (chosen.length) await addFiles(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
+  await addFiles(canvas, chosen, { x: x + width / 2, y: y + height / 2 });
 }

@@ -48,9 +48,8 @@ export function ToolRail() {
   const entries = railEntries(bundleAppOnlyTools(offered, 'common:appOnly.bundle'));
   const pickUp = (tool: BoardTool) => {
     setHasOptions(true);
-    if (!tool.run) return canvas.setTool(tool.id);
-    canvas.endEditing();
-    tool.run(canvas);
+    if (tool.run) tool.run(canvas);
+    else canvas.setTool(tool.id);
   };
   return (
     <>

@@ -84,6 +84,7 @@ export function SlideLayer() {
   }
   const create = () => {
     closeSlideDialog();
+    canvas.endEditing();
     void finishOnBoard(canvas, () =>
       createBlankSlides(boardId).then(place, (error: unknown) => {
         addToast({ type: 'error', title: t('createFailed'), message: describeSlideError(error) });
@@ -101,6 +102,7 @@ export function SlideLayer() {
       }
       onOpen={(_, row) => {
         closeSlideDialog();
+        canvas.endEditing();
         void finishOnBoard(canvas, () => chooseSlides(row));
       }}
       onClose={closeSlideDialog}
