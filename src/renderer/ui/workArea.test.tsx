@@ -92,6 +92,13 @@ test.each([
   leave();
 });
 
+test('Escape in an open list does not also deselect what the list is for', () => {
+  act(() => root.render(<input role="combobox" aria-expanded="true" aria-controls="fonts" />));
+  const press = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
+  document.querySelector('input')?.dispatchEvent(press);
+  expect(press.defaultPrevented).toBe(true);
+});
+
 test('Enter keeps the focus in a text field that is added together with its work area', async () => {
   const leaveBoard = followWorkArea(document.body);
   act(() =>

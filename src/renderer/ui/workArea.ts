@@ -150,6 +150,8 @@ function pressKey(event: KeyboardEvent): void {
   finished = null;
   if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === place) return;
   const isField = target.matches(FIELD);
+  // It only closes the list. Shortcuts ignore a key that is handled, and would otherwise deselect what the list is for.
+  if (key === 'Escape' && target.matches('[role="combobox"][aria-expanded="true"]')) event.preventDefault();
   // Enter presses a button, but finishes a number or a color code.
   if (key === 'Escape' || isField) finished = target;
   // Otherwise, the browser would add the line break to the text that gets the keyboard back.
