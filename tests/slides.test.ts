@@ -121,7 +121,9 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
   await chooseTool(page, '검토', '의견');
   await drag(page, [0.6, 0.5], [0.7, 0.3]);
   await page.getByRole('textbox', { name: '내용' }).and(page.locator(':focus')).waitFor();
-  await page.keyboard.type('벽을 터 주세요');
+  await page.keyboard.type('벽을');
+  await page.getByText('진행 중').click();
+  await page.keyboard.type(' 터 주세요');
   await page.keyboard.press('Escape');
   await page.keyboard.press('y');
   await click(page, 0.45, 0.9);

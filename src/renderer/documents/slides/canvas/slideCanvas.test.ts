@@ -52,6 +52,22 @@ test('removes a text that the user has emptied, and restores it with one undo', 
   expect(surface.ownObjects()).toMatchObject([{ text: 'Oak' }]);
 });
 
+test('leaves the open text alone when only the master page has changed, but not when the text has', async () => {
+  const surface = createSurface();
+  const page = { ...pageOf({ id: 'text', type: 'Textbox', text: 'Oak', width: 200 }), historyKey: 'page' };
+  await surface.show(page);
+  const [text] = surface.ownObjects() as [Textbox];
+  surface.canvas.setActiveObject(text);
+  text.enterEditing();
+  const saved = { ...page, own: surface.objectsToSave() };
+  text.set({ text: 'Oak floor' });
+  await surface.show({ ...saved, master: [{ id: 'title', type: 'Textbox', text: 'Plan' }] });
+  expect(surface.canvas.getObjects()).toMatchObject([{ fill: '#FFFFFF' }, { text: 'Oak floor' }, { text: 'Plan' }]);
+  expect(text.isEditing).toBe(true);
+  await surface.show({ ...saved, own: [{ ...saved.own[0], text: 'Walnut' }] });
+  expect(surface.ownObjects()).toMatchObject([{ text: 'Walnut', isEditing: false }]);
+});
+
 test('selects marks with a frame that starts on the plan, without the plan and tinted rooms below them', async () => {
   const surface = createSurface();
   const rect = (id: string, left: number, size: number, sornTool?: string) =>

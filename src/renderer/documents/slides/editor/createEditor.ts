@@ -29,7 +29,6 @@ import { magicWandTool } from '../tools/magicWand.ts';
 import { calibrateTool, legendTool, measureTool, polygonTool } from '../tools/measureTools.ts';
 import type { MeasureProblem, ToolContext, ToolEvent, ToolRun } from '../tools/toolContext.ts';
 import type { ToolId } from '../tools/toolList.ts';
-import { leaveTextField } from './leaveTextField.ts';
 import { type SelectionRecord, selectionRecordOf } from './selectionRecord.ts';
 import { createTextEditing, type OpenText } from './textEditing.ts';
 
@@ -210,9 +209,7 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
   });
   const isPanning = (e: object) => isSpaceHeld || get().tool === 'hand' || ('button' in e && e.button === 1);
 
-  // The browser moves the focus after the click has changed the selection. By then, the text of an open field would be
-  // applied to the newly selected object.
-  canvas.upperCanvasEl.addEventListener('pointerdown', ({ button }) => button !== 1 && leaveTextField());
+  canvas.upperCanvasEl.addEventListener('pointerdown', ({ button }) => button !== 1 && texts.close());
   // The middle button only moves the view, so the user can go on typing.
   canvas.upperCanvasEl.addEventListener('mousedown', (event) => event.button === 1 && event.preventDefault());
   canvas.on('mouse:down', (info) => {
@@ -250,6 +247,10 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
     store,
     chooseTool,
     editText: texts.edit,
+    typeText: texts.type,
+    applyText: texts.apply,
+    closeText: texts.close,
+    moveCell: texts.moveCell,
     changeTable: texts.changeSelectedTable,
     pasteCells: texts.pasteCells,
     setStyle(style: Partial<MarkupStyle>): void {
@@ -286,7 +287,6 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },
-    closeText: () => store.setState({ openText: null }),
     /** Updates the state from the canvas. */
     refresh(): void {
       const objects = surface.selected();
@@ -304,10 +304,11 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
         canUndo: surface.canUndo(),
         canRedo: surface.canRedo(),
       });
+      texts.showField();
     },
     followView(): void {
       store.setState({ zoom: canvas.getZoom() });
-      texts.followView();
+      texts.showField();
     },
   };
 }

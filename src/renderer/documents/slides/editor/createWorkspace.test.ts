@@ -226,13 +226,13 @@ test('keeps the rows of a measurement list on a page without measures', async ()
   expect(JSON.stringify(surface.storedObjects())).toContain('Wall 6.00 m');
 });
 
-test('writes the text of a cell only to this cell, also if another object is selected before the field closes', async () => {
+test('writes the text of a cell only to this cell when another object is selected', async () => {
   const { surface, editor } = await openPage([{ type: 'rect', id: 'wall', width: 10, height: 10 }]);
   surface.add(createTableObject(createTable(2, 2)));
   const [wall, table] = surface.ownObjects();
   editor.editText(table as FabricObject);
+  editor.typeText('Oak');
   surface.select([wall as FabricObject]);
-  editor.store.getState().openText?.done('Oak');
   expect(surface.ownObjects()[1]?.sornTable?.cells.map((cell) => cell?.text ?? '')).toEqual(['Oak', '', '', '']);
 });
 
@@ -356,7 +356,8 @@ test.each(['text', 'table', 'rect', 'stamp', 'bubble', 'callout'] as const)(
       surface.canvas.__onMouseDown(new MouseEvent('mousedown', { clientX, clientY }));
       surface.canvas.__onMouseUp(new MouseEvent('mouseup', { clientX, clientY }));
       const [object] = surface.selected();
-      editor.store.getState().openText?.done('KCC 22mm, ₩4,850,000');
+      editor.typeText('KCC 22mm, ₩4,850,000');
+      editor.closeText();
       expect(object?.isContainedWithinRect(new Point(-1, -1), corner)).toBe(true);
       surface.select([]);
     }

@@ -27,7 +27,7 @@ import { createThumbnails } from '../session/thumbnails.ts';
 import { createPastedTable, createText, TEXT_WIDTH } from '../tools/drawingTools.ts';
 import { type CopiedObjects, setCopiedCells } from './clipboard.ts';
 import { createEditor, type EditorPorts } from './createEditor.ts';
-import { leaveTextField } from './leaveTextField.ts';
+import { leavePanelField } from './leavePanelField.ts';
 import { type CommandPorts, createObjectCommands } from './objectCommands.ts';
 
 const PREVIEW_WIDTH = 512;
@@ -106,8 +106,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   session.connect({
     canvasVersion: () => surface.page()?.key ?? null,
     settle({ isLeaving }) {
-      leaveTextField();
-      if (isLeaving) editor.keepDrawing();
+      leavePanelField();
+      if (!isLeaving) return;
+      editor.keepDrawing();
+      editor.closeText();
       surface.endTextEditing();
     },
     waitForInserts: () => Promise.all(inserts),
@@ -135,8 +137,9 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   }
 
   function content(): PageContent {
+    editor.applyText();
     return {
-      overlayJson: overlayWith(surface.storedObjects()),
+      overlayJson: overlayWith(surface.objectsToSave()),
       measure: surface.page()?.measure ?? NO_SCALE,
       viewport: surface.view.get(),
     };
@@ -258,13 +261,22 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
     return true;
   }
 
+  async function undo(): Promise<void> {
+    // While the user is counting or measuring, undo would otherwise remove an older object, and keep the wrong click.
+    if (editor.undoPoint()) return;
+    editor.closeText();
+    await trackInsert(surface.undo());
+  }
+
   return {
     session,
     surface: {
       ...surface,
-      // While the user is counting or measuring, undo would otherwise remove an older object, and keep the wrong click.
-      undo: async () => void (editor.undoPoint() || (await trackInsert(surface.undo()))),
-      redo: () => trackInsert(surface.redo()),
+      undo,
+      redo(): Promise<void> {
+        editor.closeText();
+        return trackInsert(surface.redo());
+      },
     },
     editor,
     commands: {

@@ -71,18 +71,11 @@ function click({ surface, editor }: Workspace, tool: 'count' | null, places: num
   }
 }
 
-/** Does what the text field over the canvas does. */
 function typeInto({ surface, editor }: Workspace, object: FabricObject, text: string): void {
   surface.add(object);
   surface.select([object]);
   editor.editText(object);
-  const field = document.createElement('textarea');
-  const stage = document.createElement('div');
-  stage.dataset.slideStage = '';
-  stage.append(field);
-  document.body.append(stage);
-  field.focus();
-  field.addEventListener('blur', () => editor.store.getState().openText?.done(text));
+  editor.typeText(text);
 }
 
 async function openSlides() {

@@ -45,27 +45,43 @@ test('opens the text of an imported shape that has other parts, too', () => {
 });
 
 test('opens the next cell of a table, and keeps the typed texts', () => {
-  const { surface, store, edit } = openEditing();
+  const { surface, store, edit, type, moveCell } = openEditing();
   surface.add(createTableObject(createTable(2, 2)));
   const [table] = surface.ownObjects();
   if (table) edit(table);
   for (const text of ['Floor', '600*600', 'Wall']) {
-    store.getState().openText?.done(text);
-    store.getState().openText?.move?.('next');
+    type(text);
+    moveCell('next');
   }
   const cells = surface.ownObjects()[0]?.sornTable?.cells.map((cell) => cell?.text);
   expect(cells).toEqual(['Floor', '600*600', 'Wall', '']);
   expect(store.getState().cells).toMatchObject({ row: 1, column: 1 });
 });
 
+test('a cell stays open while its look changes, and typing continues in a new row', () => {
+  const { surface, store, edit, type, changeSelectedTable, close } = openEditing();
+  const table = createTableObject(createTable(1, 1));
+  surface.add(table);
+  edit(table);
+  const { key } = store.getState().openText ?? {};
+  type('Oak');
+  changeSelectedTable({ action: 'change-cells', payload: { fontWeight: 700 } });
+  expect(store.getState().openText).toMatchObject({ key });
+  type('Oak floor');
+  changeSelectedTable({ action: 'insert-row' });
+  type('Tiles');
+  close();
+  expect(table.sornTable?.cells).toMatchObject([{ text: 'Oak floor', fontWeight: 700 }, { text: 'Tiles' }]);
+});
+
 test('an open cell moves with the canvas', async () => {
-  const { surface, store, edit, followView } = openEditing();
+  const { surface, store, edit, showField } = openEditing();
   const table = createTableObject(createTable(1, 1));
   surface.add(table);
   surface.canvas.setDimensions({ width: 500, height: 400 });
   edit(table);
-  const { top = 0, key } = store.getState().openText ?? {};
+  const { box, key } = store.getState().openText ?? {};
   surface.view.pan(0, -1_000);
-  followView();
-  expect(store.getState().openText).toMatchObject({ key, top: top - 1_000 });
+  showField();
+  expect(store.getState().openText).toMatchObject({ key, box: { top: (box?.top ?? 0) - 1_000 } });
 });

@@ -1,5 +1,5 @@
 /** Edits texts inside of objects, such as table cells, in a text field over the canvas. */
-import { type FabricObject, Group, IText, Point, util } from 'fabric';
+import { type FabricObject, Group, IText, Point, type Textbox, util } from 'fabric';
 import type { StoreApi } from 'zustand';
 import {
   applyTableCommand,
@@ -13,6 +13,7 @@ import {
   cellIndex,
   EMPTY_CELL,
   expandRectToMerges,
+  type TableCell,
   type TableModel,
   type TableRect,
   type TableSelection,
@@ -22,26 +23,28 @@ import { isBubble, isLocked, replaceParts } from '../canvas/controls.ts';
 import type { SlideCanvas } from '../canvas/slideCanvas.ts';
 import { changedBubble, speechBubbleParts } from '../objects/bubble.ts';
 import type { MarkupStyle } from '../objects/style.ts';
-import { changedTable, tableCellBoxes, withTextSize } from '../objects/table.ts';
+import { redrawTable, tableCellBoxes, textColorOf, withTextSize } from '../objects/table.ts';
 import { createText } from '../tools/drawingTools.ts';
-import { leaveTextField } from './leaveTextField.ts';
-import { updateReview } from './selectionRecord.ts';
+import { redrawReview } from './selectionRecord.ts';
 
+/** The text field over an object. */
 export interface OpenText {
   /** Differs for each opened text, also for two cells that appear at the same place because the view has moved. */
   key: number;
   text: string;
-  label: 'table.cell' | 'review.memo';
+  /** Otherwise, the caret is at the end. */
+  isSelected: boolean;
+  isCell: boolean;
   /** In screen pixels, from the top left corner of the canvas. */
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-  fontSize: number;
-  align: string;
-  done: (text: string) => void;
-  /** Only for tables: opens another cell. */
-  move?: (direction: CellDirection) => void;
+  box: Box;
+  letters: Letters;
+}
+
+interface Letters extends Pick<TableCell, 'fontFamily' | 'fontSize' | 'fontStyle' | 'underline' | 'textAlign'> {
+  fontWeight: string | number;
+  /** Only for cells. */
+  color?: string;
+  background?: string;
 }
 
 export type CellDirection = Extract<TableKeyCommand, { type: 'move' }>['direction'];
@@ -60,11 +63,13 @@ interface Box {
   height: number;
 }
 
-/** The place of the text field inside of its object. */
-interface OpenPlace {
-  object: FabricObject;
-  box: Box;
-  fontSize: number;
+/** The text that the user is writing. It stays open while the user changes its look or the view. */
+interface Writing extends Pick<OpenText, 'key' | 'text' | 'isSelected'> {
+  object: Group;
+  /** Null for bubbles. */
+  cell: TableSelection | null;
+  /** What the user has typed since the text was last put into the object. */
+  typed: string | null;
 }
 
 /** Used if no cells are selected: new rows and columns are then added at the end, and a color applies to all cells. */
@@ -74,7 +79,7 @@ const CELL_COLOR = 'rgba(79,127,232,0.18)';
 export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<TextState>, 'getState' | 'setState'>) {
   const { canvas } = surface;
   let openedCount = 0;
-  let opened: OpenPlace | null = null;
+  let writing: Writing | null = null;
 
   function edit(object: FabricObject, at?: Point): void {
     if (isLocked(object) || surface.page()?.isReadOnly) return;
@@ -82,8 +87,10 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       canvas.setActiveObject(object);
       object.enterEditing();
       object.selectAll();
-    } else if (isBubble(object)) openBubble(object);
-    else if (isTable(object)) {
+    } else if (isBubble(object)) {
+      const text = speechBubbleParts(object)?.text.text;
+      if (text !== undefined) open({ object, cell: null, text: text.trim(), isSelected: true });
+    } else if (isTable(object)) {
       const cell = at && cellAt(object, at);
       openCell(object, cell?.row ?? 0, cell?.column ?? 0);
     } else {
@@ -104,94 +111,91 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     edit(label);
   }
 
-  function openBubble(bubble: Group): void {
-    const words = speechBubbleParts(bubble)?.text;
-    if (!words) return;
-    const { left, top, width, height, fontSize, text } = words;
-    open(
-      bubble,
-      { left: left - width / 2, top: top - height / 2, width, height },
-      {
-        text: text.trim(),
-        label: 'review.memo',
-        fontSize,
-        align: 'left',
-        done(written) {
-          if (bubble.sornReview) return updateReview(surface, bubble, { memo: written });
-          const next = changedBubble(bubble, { text: written, page: surface.page() });
-          if (next) replaceParts(bubble, next);
-          surface.commit();
-        },
-      },
-    );
-  }
-
-  function openCell(object: Group, row: number, column: number): void {
-    const box = tableCellBoxes(object).find((cell) => cell.row === row && cell.column === column);
+  function openCell(object: Group, row: number, column: number, isSelected = true): void {
     const table = object.sornTable;
-    if (!box || !table) return;
-    const cell = table.cells[cellIndex(table, row, column)];
-    const cells = cellsIn(table, { row, column, endRow: row, endColumn: column });
-    store.setState({ cells });
+    if (!table) return;
+    const cell = cellsIn(table, { row, column, endRow: row, endColumn: column });
+    open({ object, cell, text: table.cells[cellIndex(table, row, column)]?.text ?? '', isSelected });
+    store.setState({ cells: cell });
     canvas.requestRenderAll();
-    let current = object;
-    open(object, box, {
-      text: cell?.text ?? '',
-      label: 'table.cell',
-      fontSize: cell?.fontSize ?? EMPTY_CELL.fontSize,
-      align: cell?.textAlign ?? 'left',
-      done(text) {
-        // The selection may have changed since. Without a cell, the text would overwrite the whole table.
-        current = changeTable(current, { action: 'change-cells', payload: { text } }, cells) ?? current;
-      },
-      move(direction) {
-        const target = moveTableSelection(cells, current.sornTable ?? table, direction);
-        if (target.row !== row || target.column !== column) openCell(current, target.row, target.column);
-      },
-    });
   }
 
-  function open(object: FabricObject, box: Box, field: Omit<OpenText, keyof Box | 'key'>): void {
+  function open(next: Omit<Writing, 'key' | 'typed'>): void {
+    close();
+    canvas.setActiveObject(next.object);
     openedCount += 1;
-    opened = { object, box, fontSize: field.fontSize };
-    store.setState({ openText: { ...field, ...placeOnScreen(opened), key: openedCount } });
+    writing = { ...next, key: openedCount, typed: null };
+    showField();
   }
 
-  /** Moves the open text field with the canvas, so that the user can scroll and go on typing. */
-  function followView(): void {
-    const { openText } = store.getState();
-    if (!openText || !opened) return;
-    if (canvas.getObjects().includes(opened.object)) {
-      store.setState({ openText: { ...openText, ...placeOnScreen(opened) } });
-    } else {
-      // Another page is shown.
-      leaveTextField();
-      store.setState({ openText: null });
-    }
-  }
-
-  function placeOnScreen({ object, box, fontSize }: OpenPlace) {
+  /** Moves the text field with its object and the view, and shows the current look of the text. */
+  function showField(): void {
+    const place = writing && placeInObject(writing);
+    if (!writing || !place) return;
+    const { key, text, isSelected, object, cell } = writing;
+    const { box, letters } = place;
     const corner = new Point(box.left, box.top)
       .transform(object.calcTransformMatrix())
       .transform(canvas.viewportTransform);
     const scale = object.getObjectScaling().x * canvas.getZoom();
-    const size = { width: box.width * scale, height: box.height * scale };
-    return { left: corner.x, top: corner.y, ...size, fontSize: fontSize * scale };
+    store.setState({
+      openText: {
+        ...{ key, text, isSelected, isCell: cell !== null },
+        box: { left: corner.x, top: corner.y, width: box.width * scale, height: box.height * scale },
+        letters: { ...letters, fontSize: letters.fontSize * scale },
+      },
+    });
   }
 
-  function changeTable(object: Group, command: TableCommand, cells = store.getState().cells): Group | null {
-    const { sornTable: before } = object;
+  /** Puts the typed text into its object. The text stays open. */
+  function applyText(): void {
+    if (!writing || writing.typed === null) return;
+    const { object, cell, typed: text } = writing;
+    writing.typed = null;
+    if (cell) changeTable(object, { action: 'change-cells', payload: { text } }, cell);
+    else if (object.sornReview) redrawReview(surface, object, { ...object.sornReview, memo: text }, text);
+    else {
+      const next = changedBubble(object, { text, page: surface.page() });
+      if (next) replaceParts(object, next);
+    }
+    canvas.requestRenderAll();
+  }
+
+  /** Ends the open text, which becomes an undo step. */
+  function close(): void {
+    if (!writing) return;
+    applyText();
+    writing = null;
+    store.setState({ openText: null });
+    surface.commit();
+  }
+  for (const change of ['selection:cleared', 'selection:updated'] as const) {
+    canvas.on(change, () => canvas.getActiveObject() !== writing?.object && close());
+  }
+
+  /** Returns the cells that are selected afterwards, or nothing if the command isn't possible. */
+  function changeTable(table: Group, command: TableCommand, cells: TableSelection | null) {
+    const { sornTable: before } = table;
     if (!before) return null;
     const fontSize = before.cells.find((cell) => cell !== null)?.fontSize ?? EMPTY_CELL.fontSize;
     const state = applyTableCommand(withTextSize(before, fontSize), cells ?? WHOLE_TABLE, command);
-    if (!state) return null;
-    const next = changedTable(object, withTextSize(state.model, fontSize));
-    surface.replace(object, next);
-    if (surface.selected().includes(next)) store.setState({ cells: cells && state.selection });
+    if (state) redrawTable(table, withTextSize(state.model, fontSize));
+    return state?.selection;
+  }
+
+  function changeSelectedTable(command: TableCommand): void {
+    const [object] = surface.selected();
+    if (!object || !isTable(object) || isLocked(object)) return;
+    applyText();
+    const { cells } = store.getState();
+    const selection = changeTable(object, command, cells);
+    if (!selection) return;
+    store.setState({ cells: cells && selection });
     // While the user drags in the color picker, each color would otherwise become an undo step.
     const isLook = command.action === 'change-cells' && command.payload.text === undefined;
-    surface.commit(isLook ? `${next.id} ${Object.keys(command.payload)}` : undefined);
-    return next;
+    surface.commit(isLook ? `${object.id} ${Object.keys(command.payload)}` : undefined);
+    // After a new row, for example, the user goes on writing there.
+    if (writing && !isLook) openCell(object, selection.row, selection.column, false);
   }
 
   // A click on the selected table opens a cell. With Shift, it selects all cells between that one and the last one.
@@ -234,20 +238,60 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
 
   return {
     edit,
-    followView,
-    changeSelectedTable(command: TableCommand): void {
-      const [object] = surface.selected();
-      if (object && isTable(object) && !isLocked(object)) changeTable(object, command);
+    showField,
+    apply: applyText,
+    close,
+    /** Call it with each typed letter. */
+    type(text: string): void {
+      if (writing) writing.typed = text;
+      // The text is saved while the user is still writing, so that a crash does not lose it.
+      surface.changed();
     },
+    /** Opens another cell. */
+    moveCell(direction: CellDirection): void {
+      const { object, cell } = writing ?? {};
+      close();
+      if (!object?.sornTable || !cell) return;
+      const { row, column } = moveTableSelection(cell, object.sornTable, direction);
+      if (row !== cell.row || column !== cell.column) openCell(object, row, column);
+    },
+    changeSelectedTable,
     /** Returns false if no cells are selected, or if the table would have too many cells. */
     pasteCells(block: TableBlock): boolean {
       const { cells } = store.getState();
       const [object] = surface.selected();
       if (!cells || !object || !isTable(object) || isLocked(object) || !fitsTable(block, cells)) return false;
-      changeTable(object, { action: 'paste-cells', payload: block });
+      changeSelectedTable({ action: 'paste-cells', payload: block });
       return true;
     },
   };
+}
+
+/** Returns the place in the coordinates of the object. */
+function placeInObject({ object, cell }: Writing): { box: Box; letters: Letters } | null {
+  const table = object.sornTable;
+  if (!cell || !table) {
+    const text = speechBubbleParts(object)?.text;
+    if (!text) return null;
+    const { left, top, width, height } = text;
+    return { box: { left: left - width / 2, top: top - height / 2, width, height }, letters: lettersOf(text) };
+  }
+  const box = tableCellBoxes(object).find(({ row, column }) => row === cell.row && column === cell.column);
+  const shown = table.cells[cellIndex(table, cell.row, cell.column)] ?? EMPTY_CELL;
+  const colors = { color: textColorOf(shown), background: shown.backgroundColor };
+  return box ? { box, letters: { ...lettersOf(shown), ...colors } } : null;
+}
+
+/** Cells and the texts of bubbles have the same names for these. */
+function lettersOf({
+  fontFamily,
+  fontSize,
+  fontWeight,
+  fontStyle,
+  underline,
+  textAlign,
+}: Textbox | TableCell): Letters {
+  return { fontFamily, fontSize, fontWeight, fontStyle, underline, textAlign };
 }
 
 function isTable(object: FabricObject): object is Group {

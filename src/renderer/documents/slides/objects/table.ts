@@ -1,5 +1,6 @@
 /** Draws a table on a page from its model. It is drawn again whenever the model changes. */
-import { type FabricObject, FixedLayout, Group, LayoutManager, Line, Rect, Textbox, util } from 'fabric';
+import { FixedLayout, Group, LayoutManager, Line, Rect, Textbox, util } from 'fabric';
+import type { Size } from '../../../../shared/board/model.ts';
 import {
   EMPTY_CELL,
   naturalTableSize,
@@ -32,8 +33,19 @@ export function withTextSize(table: TableModel, fontSize: number): TableModel {
   return { ...table, cells: table.cells.map((cell) => cell ?? { ...EMPTY_CELL, fontSize: Math.round(fontSize) }) };
 }
 
-/** Rows are at least as high as their texts. */
-export function createTableObject(table: TableModel, size: { width?: number; height?: number } = {}): Group {
+export function createTableObject(table: TableModel, size: Partial<Size> = {}): Group {
+  const { parts, ...look } = drawTable(table, size);
+  return new Group(parts, {
+    layoutManager: new LayoutManager(new FixedLayout()),
+    left: look.width / 2,
+    top: look.height / 2,
+    sornTool: 'table',
+    ...look,
+  });
+}
+
+/** Rows are at least as high as their texts. The parts are placed for a table at the top left corner of the page. */
+function drawTable(table: TableModel, size: Partial<Size>) {
   const natural = naturalTableSize(table);
   const columns = trackStarts(table.columnWidths, size.width ?? natural.width);
   const heights = shares(table.rowHeights, size.height ?? natural.height);
@@ -87,17 +99,14 @@ export function createTableObject(table: TableModel, size: { width?: number; hei
   // The background of the next cell would cover half of each line, so all lines are on top. Of two lines in one place,
   // the wider one is visible.
   lines.sort((first, second) => first.strokeWidth - second.strokeWidth);
-  return new Group([...objects, ...lines], {
-    layoutManager: new LayoutManager(new FixedLayout()),
+  return {
+    parts: [...objects, ...lines],
     // The cache has the size of the table, and would cut off half of the outer lines.
     objectCaching: lines.every(({ strokeWidth }) => strokeWidth <= TABLE_BORDER),
-    left: (width + TABLE_BORDER) / 2,
-    top: (height + TABLE_BORDER) / 2,
     width: width + TABLE_BORDER,
     height: height + TABLE_BORDER,
-    sornTool: 'table',
     sornTable: { ...table, rowHeights },
-  });
+  };
 }
 
 /** As on boards, texts without a color of their own are light on a dark cell. */
@@ -106,16 +115,19 @@ export function textColorOf({ textColor, backgroundColor }: TableCell): string {
 }
 
 /** Draws a table again after some of its rows or columns have changed. The others keep their sizes. */
-export function changedTable(previous: FabricObject, table: TableModel): Group {
-  const { columnWidths = [], rowHeights = [] } = previous.sornTable ?? {};
-  const next = createTableObject(table, {
-    width: ((previous.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
-    height: ((previous.height - TABLE_BORDER) * sumOf(table.rowHeights)) / sumOf(rowHeights),
+export function redrawTable(object: Group, table: TableModel): void {
+  const { columnWidths = [], rowHeights = [] } = object.sornTable ?? {};
+  const { parts, ...look } = drawTable(table, {
+    width: ((object.width - TABLE_BORDER) * sumOf(table.columnWidths)) / sumOf(columnWidths),
+    height: ((object.height - TABLE_BORDER) * sumOf(table.rowHeights)) / sumOf(rowHeights),
   });
-  const { sornExtra, scaleX, scaleY, angle } = previous;
-  const { x: left, y: top } = previous.getPositionByOrigin('left', 'top');
-  next.set({ originX: 'left', originY: 'top', left, top, scaleX, scaleY, angle, ...(sornExtra && { sornExtra }) });
-  return next;
+  const { scaleX, scaleY, angle } = object;
+  const { x: left, y: top } = object.getPositionByOrigin('left', 'top');
+  object.remove(...object.getObjects());
+  object.set({ ...look, originX: 'left', originY: 'top', left: 0, top: 0, scaleX: 1, scaleY: 1, angle: 0 });
+  object.add(...parts);
+  object.set({ left, top, scaleX, scaleY, angle, dirty: true });
+  object.setCoords();
 }
 
 /** The canvas library counts letters as users see them. An emoji can consist of several code units. */

@@ -1,16 +1,15 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { tableKeyCommand } from '../../../../shared/board/table/tableInput.ts';
 import { readSeveralCells } from '../../../board/nodes/table/readCells.ts';
-import { useSaveOnUnmount } from '../../../ui/useSaveOnUnmount.ts';
-import type { CellDirection, OpenText } from '../editor/textEditing.ts';
+import type { OpenText } from '../editor/textEditing.ts';
 import { useEditor, useSlides, useWorkspace } from '../workspaceContext.ts';
 import styles from './Workspace.module.css';
 
 /** The elements over the canvas: a hint for the selected tool, and the text field for texts inside of objects. */
 export function StageOverlay() {
   const { t } = useTranslation('markup');
-  const { editor, surface } = useWorkspace();
+  const { surface } = useWorkspace();
   const { tool, openText } = useEditor((state) => state);
   const hints: Partial<Record<string, string>> = t('hints', { returnObjects: true });
   const isMeasuring = tool === 'length' || tool === 'area';
@@ -24,58 +23,45 @@ export function StageOverlay() {
           {hint}
         </p>
       )}
-      {openText && <TextInObject key={openText.key} field={openText} onClose={editor.closeText} />}
+      {openText && <TextInObject key={openText.key} field={openText} />}
     </>
   );
 }
 
-function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void }) {
+function TextInObject({ field }: { field: OpenText }) {
   const { t } = useTranslation('markup');
   const { editor } = useWorkspace();
-  const [text, setText] = useState(field.text);
-  const isDone = useRef(false);
   const area = useRef<HTMLTextAreaElement>(null);
+  const { text, isSelected, isCell, box, letters } = field;
   useEffect(() => {
+    const focus = () => {
+      area.current?.focus();
+      area.current?.setSelectionRange(isSelected ? 0 : text.length, text.length);
+    };
     // Without the focus, the next letter would choose a tool.
-    area.current?.select();
+    focus();
     // The canvas takes the focus while it handles a click.
-    const timer = setTimeout(() => document.activeElement !== area.current && area.current?.select());
+    const timer = setTimeout(() => document.activeElement !== area.current && focus());
     return () => clearTimeout(timer);
-  }, []);
-
-  function finish(direction?: CellDirection): void {
-    if (isDone.current) return;
-    isDone.current = true;
-    onClose();
-    if (text !== field.text || !field.move) field.done(text);
-    if (direction) field.move?.(direction);
-  }
-
-  useSaveOnUnmount(() => {
-    if (!isDone.current && text !== field.text) field.done(text);
-  });
+  }, [text, isSelected]);
 
   function onKeyDown(event: KeyboardEvent): void {
-    event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     // The cells of a table have the same keys as on boards.
-    const command = field.move && tableKeyCommand(event);
-    if (command) {
-      event.preventDefault();
-      if (command.type === 'newline') document.execCommand('insertText', false, '\n');
-      else finish(command.type === 'move' ? command.direction : undefined);
-    } else if (!field.move && event.key === 'Escape') {
-      event.preventDefault();
-      finish();
-    }
+    const command = isCell ? tableKeyCommand(event) : event.key === 'Escape' && ({ type: 'cancel' } as const);
+    if (!command) return;
+    event.preventDefault();
+    if (command.type === 'newline') document.execCommand('insertText', false, '\n');
+    else if (command.type === 'move') editor.moveCell(command.direction);
+    else editor.closeText();
   }
 
   /** Several cells, for example from a spreadsheet, fill the cells from this one on. */
   function onPaste(event: ClipboardEvent): void {
-    const cells = field.move && readSeveralCells(event.clipboardData);
+    const cells = isCell && readSeveralCells(event.clipboardData);
     if (!cells) return;
     event.preventDefault();
-    finish();
+    editor.closeText();
     editor.pasteCells(cells);
   }
 
@@ -84,21 +70,26 @@ function TextInObject({ field, onClose }: { field: OpenText; onClose: () => void
       ref={area}
       className={styles.openText}
       data-own-escape
-      aria-label={t(field.label)}
-      value={text}
+      aria-label={t(isCell ? 'table.cell' : 'review.memo')}
+      defaultValue={text}
       style={{
-        left: field.left,
-        top: field.top,
+        left: box.left,
+        top: box.top,
         // Larger than its cell, the field would hide the next row.
-        width: field.move ? field.width : Math.max(60, field.width),
-        minHeight: field.move ? field.height : Math.max(28, field.height),
-        fontSize: Math.max(8, field.fontSize),
-        textAlign: field.align as 'left',
+        width: isCell ? box.width : Math.max(60, box.width),
+        minHeight: isCell ? box.height : Math.max(28, box.height),
+        fontFamily: letters.fontFamily || undefined,
+        fontSize: Math.max(8, letters.fontSize),
+        fontWeight: letters.fontWeight,
+        fontStyle: letters.fontStyle,
+        textDecoration: letters.underline ? 'underline' : undefined,
+        textAlign: letters.textAlign as 'left',
+        color: letters.color,
+        background: letters.background || undefined,
       }}
-      onChange={(event) => setText(event.currentTarget.value)}
+      onChange={(event) => editor.typeText(event.currentTarget.value)}
       onKeyDown={onKeyDown}
       onPaste={onPaste}
-      onBlur={() => finish()}
     />
   );
 }

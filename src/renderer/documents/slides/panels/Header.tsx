@@ -2,6 +2,7 @@ import { FileDown, FilePlus2, FolderOpen, Printer, Save, SaveAll, ZoomIn, ZoomOu
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ownTitle } from '../../../../shared/records/untitled.ts';
+import { isEditingText } from '../../../board/keyboard/isEditableTarget.ts';
 import { InlineName } from '../../../ui/InlineName.tsx';
 import { addToast, IconButton, ignoreDoubleClick, UndoButtons } from '../../../ui/index.ts';
 import { EditorToolbar, EditorToolbarMenuButton } from '../../items/chrome/EditorToolbar.tsx';
@@ -24,6 +25,11 @@ export function Header({ onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderP
   const { surface, session } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
+  /** Like Ctrl+Z in an open text, this first removes what was typed there. */
+  const undo = () => {
+    const isInText = isEditingText(document.activeElement) && document.execCommand('undo');
+    if (!isInText) void surface.undo();
+  };
   const percent = Math.round(zoom * 100);
   const zooms = () => [
     { entries: [{ label: t('zoom.fit'), shortcut: 'Shift+1', run: surface.view.showWhole }] },
@@ -72,7 +78,7 @@ export function Header({ onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderP
             <UndoButtons
               canUndo={canUndo && canEdit}
               canRedo={canRedo && canEdit}
-              undo={() => void surface.undo()}
+              undo={undo}
               redo={() => void surface.redo()}
             />
             <IconButton

@@ -1,8 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
-import { isEditableTarget } from '../../../board/keyboard/isEditableTarget.ts';
 import { Select } from '../../../ui/index.ts';
-import { leaveTextField } from '../editor/leaveTextField.ts';
 import { STAMP_KINDS, type StampKind } from '../objects/reviewMarks.ts';
 import type { MarkupStyle } from '../objects/style.ts';
 import type { ToolId } from '../tools/toolList.ts';
@@ -47,27 +45,13 @@ const TOOL_PARTS: Readonly<Partial<Record<ToolId, readonly StylePart[]>>> = {
 /** Shows the properties of the selected objects, else of the selected tool, else of the page. */
 export function PropertyPanel() {
   const { t } = useTranslation('markup');
-  const { surface } = useWorkspace();
   const { tool, selection: selected } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
   // Users who can't edit select objects only to copy them.
   const selection = canEdit ? selected : null;
   const isPage = !selection && tool !== 'stamp' && tool !== 'figure' && !TOOL_PARTS[tool];
   return (
-    <aside
-      className={styles.panel}
-      aria-label={t('page.title')}
-      // An open text keeps the focus. Otherwise, after a click on a color, the arrow keys would move the text box instead of
-      // the caret.
-      onMouseDown={(event) => isTextFocused() && !isEditableTarget(event.target) && event.preventDefault()}
-      // After a font size and Enter, the user goes on typing in the open text. Digits would change the size again.
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing) return;
-        const isDone = ['Enter', 'Escape'].includes(event.key) && isTextField(event.target);
-        if (isDone && surface.focusOpenText()) event.preventDefault();
-        else if (event.key === 'Escape') leaveTextField();
-      }}
-    >
+    <aside className={styles.panel} aria-label={t('page.title')}>
       {selection && <SelectionPanel selection={selection} />}
       {!selection && canEdit && <ToolOptions tool={tool} />}
       {isPage && <PageSetupPanel />}
@@ -75,10 +59,6 @@ export function PropertyPanel() {
     </aside>
   );
 }
-
-const isTextField = (target: unknown) =>
-  target instanceof HTMLInputElement && target.type === 'text' && !target.readOnly;
-const isTextFocused = () => document.activeElement?.matches('[data-fabric="textarea"]') === true;
 
 function ToolOptions({ tool }: { tool: ToolId }) {
   const { t } = useTranslation('markup');

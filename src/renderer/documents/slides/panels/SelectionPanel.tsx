@@ -12,7 +12,7 @@ import {
   Trash2,
   Ungroup,
 } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
@@ -187,7 +187,11 @@ function useSavedText(stored: string, onSave: (text: string) => void) {
   const onChange = (text: string) => {
     typed.current = text;
   };
-  return { defaultValue: stored, onChange, onBlur: save };
+  const onKeyDown = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>) => {
+    const isDone = key === 'Escape' || (key === 'Enter' && currentTarget.matches('input'));
+    if (isDone && !nativeEvent.isComposing) currentTarget.blur();
+  };
+  return { defaultValue: stored, onChange, onBlur: save, onKeyDown };
 }
 
 function MeasureName({ id, name }: { id: string; name: string }) {
@@ -199,12 +203,5 @@ function MeasureName({ id, name }: { id: string; name: string }) {
     surface.redrawMeasure(object, { name: next });
     surface.commit();
   };
-  return (
-    <TextField
-      label={t('measures.name')}
-      maxLength={40}
-      {...useSavedText(name, rename)}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-    />
-  );
+  return <TextField label={t('measures.name')} maxLength={40} {...useSavedText(name, rename)} />;
 }

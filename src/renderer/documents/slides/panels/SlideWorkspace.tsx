@@ -20,6 +20,7 @@ import { followWorkArea } from '../../../ui/workArea.ts';
 import { DeckDialog } from '../deck/DeckDialog.tsx';
 import { isDeck } from '../deck/isDeck.ts';
 import { createWorkspace, type Workspace } from '../editor/createWorkspace.ts';
+import { leavePanelField } from '../editor/leavePanelField.ts';
 import { describeSlideError } from '../errorTexts.ts';
 import { PdfDialog } from '../export/PdfDialog.tsx';
 import { DocumentPicker } from '../import/DocumentPicker.tsx';
@@ -93,7 +94,10 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
     );
     made.surface.view.resize({ width: place.clientWidth, height: place.clientHeight });
     watcher.observe(place);
-    const leaveWorkArea = followWorkArea(place);
+    const leaveWorkArea = followWorkArea(
+      place,
+      () => made.surface.focusOpenText() || place.focus({ preventScroll: true }),
+    );
     let isClosing = false;
     const release = windowClose.holdWork({
       freeze() {
@@ -140,7 +144,7 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
 
   /** The PDF is created from the saved pages, so it would lack changes that could not be saved. */
   async function saveForPdf(): Promise<void> {
-    if (!(await session.flush())) throw codedError('drawing_document_unsaved');
+    if (!(await session.flush({ isLeaving: false }))) throw codedError('drawing_document_unsaved');
   }
 
   /** Imports each page of a PDF or presentation, and each image, as a new page. */
@@ -271,13 +275,4 @@ export default function SlideWorkspace({ session, boardId, canvas }: SlideWorksp
       )}
     </WorkspaceContext>
   );
-}
-
-/**
- * The canvas selects another object before the browser removes the focus from a field of the panel. Without this, the
- * text in that field, such as the comment of a pin, would be lost or saved to the new object.
- */
-function leavePanelField(): void {
-  const field = document.activeElement;
-  if (field instanceof HTMLElement && field.closest('aside')) field.blur();
 }

@@ -33,12 +33,10 @@ type PasteTarget = Pick<Workspace, 'insertPictures' | 'insertText' | 'insertTabl
 export function useShortcuts(workspace: Workspace | null): void {
   useEffect(() => {
     if (!workspace) return;
-    const { editor, surface } = workspace;
+    const { editor } = workspace;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing) return;
       if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
-      // A click on a zoom button takes the focus from an open text. Without this, Backspace would then remove the whole text.
-      if (!event.ctrlKey && !event.metaKey && event.key !== ' ' && surface.focusOpenText()) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);

@@ -50,6 +50,8 @@ const CONFLICTS = [
   REVISION_CONFLICT,
 ];
 
+/** These change the list of pages, but not the content of the page that is shown. */
+const KEEPS_PAGE: readonly OnPages['operation'][] = ['reorder-pages', 'delete-page'];
 /** The page can't be saved until the user removes something. */
 const TOO_LARGE = /^drawing_document_(?:overlay|page|master)_too_large$/;
 
@@ -302,7 +304,7 @@ export function createSlideSession(
     return newBackground ? { ...document, page: { ...document.page, canvasBackground: newBackground } } : document;
   }
 
-  /** Pass `isLeaving: false` if the same page stays open, so that the user can continue an unfinished drawing. */
+  /** Pass `isLeaving: false` if the same page stays open, so that the user can continue an unfinished text or drawing. */
   async function flush({ withPreview = false, isLeaving = true } = {}): Promise<boolean> {
     source?.settle({ isLeaving });
     await source?.waitForInserts();
@@ -401,23 +403,36 @@ export function createSlideSession(
    * Saves unsaved changes first, because the canvas is filled again after the change. Also saves the preview: the canvas
    * may then show another page, and the thumbnail of this one would stay old.
    */
-  function changeShown<Result>(change: () => Promise<Result>): Promise<Result> {
+  function changeShown<Result>(change: () => Promise<Result>, { isLeaving = false } = {}): Promise<Result> {
     return withoutInput(async () => {
-      if (!(await flush({ withPreview: true }))) throw new Error(get().error ?? 'drawing_document_unsaved');
+      if (!(await flush({ withPreview: true, isLeaving }))) throw new Error(get().error ?? 'drawing_document_unsaved');
       return runQueued(change);
     });
   }
 
   /** For all operations that add, remove or resize pages. Shows the page that is active afterwards. */
   function changePages(change: OnPages, activePageId = current().activePageId): Promise<DrawingDocumentSaved> {
-    return changeShown(async () => {
-      const answer = await saveWithRevisionRetry(
-        ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
-      );
-      isPageDirty = false;
-      // In a single update. Otherwise, a duplicated page would get the undo steps of its original.
-      applySaved(answer, { canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
-      return answer;
+    const isLeaving = !KEEPS_PAGE.includes(change.operation) || activePageId !== current().activePageId;
+    return changeShown(
+      async () => {
+        const answer = await saveWithRevisionRetry(
+          ({ revision }) => ({ ...change, activePageId, expectedRevision: revision }) as DrawingChange,
+        );
+        isPageDirty = false;
+        // In a single update. Otherwise, a duplicated page would get the undo steps of its original.
+        applySaved(answer, { canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
+        return answer;
+      },
+      { isLeaving },
+    );
+  }
+
+  async function openPage(pageId: string): Promise<void> {
+    await withoutInput(async () => {
+      const isLeaving = get().isMasterOpen || pageId !== current().activePageId;
+      if (!(await flush({ withPreview: true, isLeaving }))) return;
+      // If the page can't be loaded, the canvas still contains the master page, which must not be saved as a page.
+      await runQueued(() => load(pageId, { isMasterOpen: false })).catch(showFailure);
     });
   }
 
@@ -447,13 +462,7 @@ export function createSlideSession(
       mayEdit = true;
       await claimAgain();
     },
-    async openPage(pageId: string): Promise<void> {
-      await withoutInput(async () => {
-        if (!(await flush({ withPreview: true }))) return;
-        // If the page can't be loaded, the canvas still contains the master page, which must not be saved as a page.
-        await runQueued(() => load(pageId, { isMasterOpen: false })).catch(showFailure);
-      });
-    },
+    openPage,
     async openMaster(isOpen: boolean): Promise<void> {
       await withoutInput(async () => {
         if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;

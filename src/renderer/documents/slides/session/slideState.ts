@@ -15,8 +15,8 @@ export interface PageSource {
   /** The value of `SlideState.canvasVersion` for which the canvas was last filled. */
   canvasVersion: () => number | null;
   /**
-   * Accepts text that is still being edited. If the user is leaving the page, also accepts the items counted so far.
-   * Otherwise, the next click must continue counting.
+   * Ends typing in the properties panel. If the user is leaving the page, also ends the open text and the drawing. Otherwise, the
+   * next letter must be added to that text, and the next click must continue counting.
    */
   settle: (options: { isLeaving: boolean }) => void;
   /** Resolves when images and copies that are still being loaded are on the page. */
