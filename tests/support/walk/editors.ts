@@ -2,6 +2,7 @@ import type { TypingDesk } from '../typing/desk.ts';
 import { walkedBoard } from './board.ts';
 import { walkedImage } from './image.ts';
 import { walkedPages } from './pages.ts';
+import { walkedPrompts } from './prompts.ts';
 import { walkedSchedule } from './schedule.ts';
 import { walkedSlides } from './slides.ts';
 import type { WalkedEditor } from './walk.ts';
@@ -10,6 +11,7 @@ export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor> 
   board: walkedBoard,
   image: walkedImage,
   pages: walkedPages,
+  prompts: walkedPrompts,
   schedule: walkedSchedule,
   slides: walkedSlides,
 };

@@ -19,7 +19,19 @@ export interface Screen {
 
 const KEEPS_KEYBOARD = '[aria-modal="true"], [role="menu"], [role="listbox"]';
 const POPUPS = `${KEEPS_KEYBOARD}, [role="dialog"]`;
+const FIELDS = 'input, textarea, [contenteditable="true"]';
 const POLL_MS = 60;
+
+interface PageWithFields {
+  knownFields?: Element[];
+}
+
+/** Text fields that appear after this are new. */
+export async function rememberFields(page: Page): Promise<void> {
+  await page.evaluate((selector) => {
+    (globalThis as PageWithFields).knownFields = [...document.querySelectorAll(selector)];
+  }, FIELDS);
+}
 
 /** Waits until the page no longer changes. `tool` finds the button of the tool in use. */
 export async function lookAt(page: Page, tool = ''): Promise<Screen> {
@@ -35,25 +47,21 @@ export async function lookAt(page: Page, tool = ''): Promise<Screen> {
 async function glanceAt(page: Page, tool: string): Promise<Screen> {
   const controls = await listControls(page);
   const rest = await page.evaluate(
-    ([popups, covers, toolButton, word]) => {
+    ([popups, covers, fields, toolButton, word]) => {
       const countShown = (selector: string) =>
         [...document.querySelectorAll(selector)].filter((element) => element.checkVisibility()).length;
-      const fields = document.querySelectorAll('input, textarea, [contenteditable="true"]');
-      // Since the page was loaded.
-      const seen = globalThis as { firstFields?: Set<Element> };
-      seen.firstFields ??= new Set(fields);
-      const newFields = [...fields].filter(
-        (field) => !seen.firstFields?.has(field) && !field.textContent.includes(word),
-      );
+      const { knownFields = [] } = globalThis as PageWithFields;
+      const focused = document.activeElement;
+      const written = focused && 'value' in focused ? String(focused.value) : focused?.textContent;
       return {
         address: location.hash,
         popups: countShown(popups),
         isCovered: countShown(covers) > 0,
         tool: toolButton ? (document.querySelector(toolButton)?.getAttribute('aria-label') ?? null) : null,
-        isInNewField: newFields.some((field) => field === document.activeElement),
+        isInNewField: focused?.matches(fields) === true && !knownFields.includes(focused) && !written?.includes(word),
       };
     },
-    [POPUPS, KEEPS_KEYBOARD, tool, WORD] as const,
+    [POPUPS, KEEPS_KEYBOARD, FIELDS, tool, WORD] as const,
   );
   return { controls, ...rest };
 }

@@ -58,7 +58,8 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
     },
     items: { rect: select('r'), table: select('b'), stamp: select('y') },
     exceptions: [
-      [/"(다른 이름으로 저장|쪽 추가|마스터)"/, 'shows another page'],
+      [/"(새 문서|다른 이름으로 저장|쪽 추가|마스터)"/, 'shows another page'],
+      [/"실행 취소"/, 'undoes the typing'],
       [/"다른 색"/, 'opens the color picker of the system'],
       [/"잠금"/, 'finishes the text, and locked objects stay'],
     ],

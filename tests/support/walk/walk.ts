@@ -10,7 +10,7 @@ import { openAddress } from '../typing/desk.ts';
 import { createTypist } from '../typing/typist.ts';
 import { type Control, operate, type Use, withoutNumbers } from './controls.ts';
 import { type Item, NEXT_IN_TEXT, type NextKeys, nextWithItem, WORD } from './nextKeys.ts';
-import { lookAt, type Screen } from './screen.ts';
+import { lookAt, rememberFields, type Screen } from './screen.ts';
 
 export interface WalkedEditor {
   /** Opens a new document. */
@@ -71,7 +71,10 @@ interface Attempt {
 const OK = 'ok';
 const LONGEST_PATH = 3;
 const POLL_MS = 50;
-const EXCEPTIONS: readonly Exception[] = [[/로그아웃/, 'signs out']];
+const EXCEPTIONS: readonly Exception[] = [
+  [/로그아웃/, 'signs out'],
+  [/English/, 'changes all names'],
+];
 
 /** Returns a description of each control after which the keys went elsewhere. */
 export async function walk(page: Page, editor: WalkedEditor, options: WalkOptions): Promise<string[]> {
@@ -152,7 +155,8 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     }
     if (screen.address !== start.address) return { result: 'leaves the page', opened: [] };
     if (screen.tool !== start.tool) return { result: `chooses the tool "${screen.tool}"`, opened: [] };
-    const opened = screen.controls.filter(({ name }) => !before?.controls.some((control) => control.name === name));
+    const known = [...(before ? start.controls : []), ...(before?.controls ?? [])].map(({ name }) => name);
+    const opened = screen.controls.filter(({ name }) => !known.includes(name));
     // People close what they have only looked at.
     for (let presses = 0; before && screen.popups > before.popups && presses < 3; presses += 1) {
       await typist.send(['Escape']);
@@ -168,10 +172,11 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
   }
 
   async function begin(place: Place, next: NextKeys, isNew: boolean): Promise<Screen> {
-    if (isNew || !editor.empty) await openNew();
-    else await editor.empty();
+    if (!isNew && editor.empty) await editor.empty();
+    else await openNew(isNew);
     await place.begin();
     await (await createTypist(page, () => 0)).send(next.before);
+    await rememberFields(page);
     const screen = await lookAt(page, editor.tool);
     if (isNew) place.start ??= screen;
     else if (!isSameScreen(screen, place.start)) return begin(place, next, true);
@@ -194,7 +199,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     }
   }
 
-  async function openNew(): Promise<void> {
+  async function openNew(isReloaded = true): Promise<void> {
     await openAddress(page, '#/home');
     // Otherwise, each new project would add a tab.
     const tabs = page.locator('header [role="tab"]');
@@ -203,7 +208,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       await tabs.nth(count - 1).dispatchEvent('auxclick', { button: 1 });
       await tabs.nth(count - 1).waitFor({ state: 'detached' });
     }
-    await page.reload();
+    if (isReloaded) await page.reload();
     await editor.open();
   }
 }
