@@ -189,6 +189,15 @@ test('imports, marks up, measures and prints a plan, and keeps everything after 
     );
   await expect.poll(fillsOf, PATIENCE).toEqual(['#2F6FDB']);
 
+  // Undo restores a deleted page, and not an earlier object of the page that is shown.
+  await page.locator('[data-page-id]').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '쪽 삭제' }).click();
+  await expect.poll(() => page.locator('[data-page-id]').count(), PATIENCE).toBe(1);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.locator('[data-page-id]').count(), PATIENCE).toBe(2);
+  await page.locator('[data-page-id]').first().click();
+  await expect.poll(fillsOf, PATIENCE).toEqual(['#2F6FDB']);
+
   // Slides from AI drafts contain shapes without a border. With them, the page size can still be changed.
   await page.keyboard.press('Escape');
   await pasteObject(page, userId, { ...SHAPE, left: 1500, top: 40, width: 60, height: 40 });

@@ -264,6 +264,8 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
   async function undo(): Promise<void> {
     // While the user is counting or measuring, undo would otherwise remove an older object, and keep the wrong click.
     if (editor.undoPoint()) return;
+    const { deletedPageId } = session.store.getState();
+    if (deletedPageId) return session.restorePage(deletedPageId).catch(ports.onFailure);
     editor.closeText();
     await trackInsert(surface.undo());
   }

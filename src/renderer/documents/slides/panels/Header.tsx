@@ -25,9 +25,10 @@ export function Header({ onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderP
   const { surface, session } = useWorkspace();
   const { canUndo, canRedo, zoom } = useEditor((state) => state);
   const canEdit = useSlides(({ access }) => access === 'editing');
+  const hasDeletedPage = useSlides(({ deletedPageId }) => deletedPageId !== null);
   /** Like Ctrl+Z in an open text, this first removes what was typed there. */
   const undo = () => {
-    const isInText = isEditingText(document.activeElement) && document.execCommand('undo');
+    const isInText = !hasDeletedPage && isEditingText(document.activeElement) && document.execCommand('undo');
     if (!isInText) void surface.undo();
   };
   const percent = Math.round(zoom * 100);
@@ -76,7 +77,7 @@ export function Header({ onNew, onOpen, onSaveAs, onDownload, onPrint }: HeaderP
         extra={
           <>
             <UndoButtons
-              canUndo={canUndo && canEdit}
+              canUndo={(canUndo || hasDeletedPage) && canEdit}
               canRedo={canRedo && canEdit}
               undo={undo}
               redo={() => void surface.redo()}

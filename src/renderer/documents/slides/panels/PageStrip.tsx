@@ -72,13 +72,8 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
     addToast({
       message: t('pages.removed'),
       duration: 10_000,
-      actions: [{ label: t('pages.restore'), onClick: () => void attempt(restore(page.id)) }],
+      actions: [{ label: t('pages.restore'), onClick: () => void attempt(session.restorePage(page.id)) }],
     });
-  }
-
-  async function restore(pageId: string): Promise<void> {
-    await session.changePages({ operation: 'restore-page', pageId });
-    await session.openPage(pageId);
   }
 
   async function listDeleted() {
@@ -215,7 +210,7 @@ export function PageStrip({ importWays, onDropFiles }: PageStripProps) {
             }}
             titleOf={({ title }) => givenPageTitle(title) || t('pages.trash.untitled')}
             list={listDeleted}
-            restore={({ id }) => attempt(restore(id))}
+            restore={({ id }) => attempt(session.restorePage(id))}
           />
         </footer>
       )}

@@ -36,7 +36,7 @@ export function useShortcuts(workspace: Workspace | null): void {
     const { editor } = workspace;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing) return;
-      if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event)) return;
+      if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event) && !restoresPage(workspace, event)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
@@ -68,6 +68,14 @@ function isElsewhere(target: EventTarget | null, key = ''): boolean {
 function isStyleKeyInText(event: KeyboardEvent): boolean {
   const isStyleKey = (event.ctrlKey || event.metaKey) && keyNameOf(event).toLowerCase() in STYLE_KEYS;
   return isStyleKey && event.target instanceof Element && event.target.matches('[data-fabric]');
+}
+
+/** A text stays open while the user deletes another page. Undo in that text would remove letters instead. */
+function restoresPage({ session }: Workspace, event: KeyboardEvent): boolean {
+  const isUndo = (event.ctrlKey || event.metaKey) && !event.shiftKey && keyNameOf(event).toLowerCase() === 'z';
+  const isInText =
+    event.target instanceof Element && event.target.matches('[data-fabric], [data-slide-stage] textarea');
+  return isUndo && isInText && session.store.getState().deletedPageId !== null;
 }
 
 /** Until the images of the new page are loaded, the canvas shows the previous one. */

@@ -200,7 +200,7 @@ export function createSlideSession(
     isPageDirty = true;
     isPreviewOld = true;
     // Every typed letter comes here, and the list of all pages must not render each time.
-    if (get().saveState !== 'unsaved') set({ saveState: 'unsaved' });
+    if (get().saveState !== 'unsaved' || get().deletedPageId) set({ saveState: 'unsaved', deletedPageId: null });
     saveSoon.schedule();
     previewSoon.schedule();
   }
@@ -404,6 +404,7 @@ export function createSlideSession(
    * may then show another page, and the thumbnail of this one would stay old.
    */
   function changeShown<Result>(change: () => Promise<Result>, { isLeaving = false } = {}): Promise<Result> {
+    set({ deletedPageId: null });
     return withoutInput(async () => {
       if (!(await flush({ withPreview: true, isLeaving }))) throw new Error(get().error ?? 'drawing_document_unsaved');
       return runQueued(change);
@@ -420,7 +421,8 @@ export function createSlideSession(
         );
         isPageDirty = false;
         // In a single update. Otherwise, a duplicated page would get the undo steps of its original.
-        applySaved(answer, { canvasVersion: get().canvasVersion + 1, saveState: 'saved' });
+        const deletedPageId = change.operation === 'delete-page' ? change.pageId : null;
+        applySaved(answer, { canvasVersion: get().canvasVersion + 1, saveState: 'saved', deletedPageId });
         return answer;
       },
       { isLeaving },
@@ -463,6 +465,12 @@ export function createSlideSession(
       await claimAgain();
     },
     openPage,
+    /** Restores and opens a deleted page. It may be restored already, because there are several ways. */
+    async restorePage(pageId: string): Promise<void> {
+      const isDeleted = !current().pages.some(({ id }) => id === pageId);
+      if (isDeleted) await changePages({ operation: 'restore-page', pageId });
+      await openPage(pageId);
+    },
     async openMaster(isOpen: boolean): Promise<void> {
       await withoutInput(async () => {
         if (get().isMasterOpen === isOpen || !(await flush({ withPreview: true }))) return;

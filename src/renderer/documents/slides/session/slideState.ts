@@ -47,6 +47,8 @@ export interface SlideState {
   isChanging: boolean;
   /** Incremented whenever the canvas has to show the page again. */
   canvasVersion: number;
+  /** The page that was deleted last, until the user changes something else. Undo restores it. */
+  deletedPageId: string | null;
 }
 
 export const CLOSED_SLIDES: SlideState = {
@@ -60,4 +62,5 @@ export const CLOSED_SLIDES: SlideState = {
   server: null,
   isChanging: false,
   canvasVersion: 0,
+  deletedPageId: null,
 };
