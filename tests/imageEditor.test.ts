@@ -217,16 +217,16 @@ test('undoes and redoes every tool', async () => {
     await becomes(undoableState, before);
   }
 
-  // On this button, Enter must not crop the image.
+  // On the button "Cancel", Enter must not crop the image.
   const before = await undoableState();
   await press('c');
   await stroke();
-  await button(page, '취소').press('Enter');
+  await press('Tab', 'Enter');
   await button(page, '취소').waitFor({ state: 'detached' });
   expect(await undoableState()).toBe(before);
 });
 
-test('continues the text after each option of the text tool', async () => {
+test('continues the text after each control beside it', async () => {
   const size = page.getByRole('textbox', { name: '크기' });
   await page.keyboard.press('t');
   await drag([0.6, 0.2], [0.6, 0.2]);
@@ -240,12 +240,23 @@ test('continues the text after each option of the text tool', async () => {
         .click()
         .then(() => page.getByRole('option').last().click()),
     () => button(page, /^글자 색/).click(),
+    () =>
+      page
+        .getByRole('combobox', { name: '혼합 모드' })
+        .click()
+        .then(() => page.getByRole('option').last().click()),
+    () => button(page, '화면에 맞추기').click(),
+    () =>
+      button(page, '레이어')
+        .click()
+        .then(() => page.getByRole('menuitem').first().press('Escape')),
   ];
   for (const choose of options) {
     await choose();
-    await page.keyboard.type('2');
+    // The space would press the button again, or an entry of the menu.
+    await page.keyboard.type(' 2');
   }
-  await becomes(async () => (await layerNames()).includes('12222'), true);
+  await becomes(async () => (await layerNames()).includes(`1${' 2'.repeat(options.length)}`), true);
   expect(await size.inputValue()).toBe('50');
   for (const key of ['Escape', 'Escape', 'Delete']) await page.keyboard.press(key);
   await becomes(layerNames, ['가구', '소파', '배경']);

@@ -39,6 +39,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
   const frame = useRef(0);
   const tool = useEditorUi((state) => toolOf(state.heldTool ?? state.tool));
   const isBusy = useEditorUi((state) => state.isBusy);
+  const isWriting = useEditorUi((state) => state.textId !== null);
   const objectModel = useEditorUi((state) => state.objectModel);
   const view = useEditorUi((state) => state.view);
   const size = useEditorDocument(({ doc }) => doc);
@@ -73,7 +74,7 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
 
   function press(event: PointerEvent): void {
     if (pressed.current || isBusy || event.button > 1 || isMenuClick(event)) return;
-    room.current?.focus({ preventScroll: true });
+    takeKeyboard(room.current);
     const { transform } = editor.ui.getState();
     const changesView = event.button === 1 || tool.id === 'hand' || tool.id === 'zoom';
     if (transform && !changesView) {
@@ -115,7 +116,10 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
     void current.gesture.end?.(pointOf(event), current.hasMoved);
   }
 
-  useEffect(() => (room.current ? followWorkArea(room.current) : undefined), []);
+  useEffect(() => {
+    const { current } = room;
+    return current ? followWorkArea(current, () => takeKeyboard(current)) : undefined;
+  }, []);
 
   useEffect(() => {
     const cancel = (event: KeyboardEvent) => {
@@ -141,8 +145,8 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       role="application"
       aria-label={t('canvas')}
       aria-busy={isBusy}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: it handles the shortcuts of the tools
-      tabIndex={0}
+      // Shift+Tab in an open text must skip the canvas. Otherwise, the next letters would choose tools.
+      tabIndex={isWriting ? -1 : 0}
       data-image-canvas
       data-cursor={tool.cursor}
       onPointerDown={press}
@@ -179,6 +183,11 @@ export function EditorCanvas({ onMenu, children }: EditorCanvasProps) {
       {children}
     </div>
   );
+}
+
+/** Sends the next keys to the text that is being written. Without one, they are shortcuts. */
+function takeKeyboard(room: HTMLElement | null): void {
+  (room?.querySelector('textarea') ?? room)?.focus({ preventScroll: true });
 }
 
 const SHOWN = ['view', 'room', 'transform', 'moving', 'comparedId'] as const;

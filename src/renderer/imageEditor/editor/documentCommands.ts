@@ -30,15 +30,20 @@ export function createDocumentCommands(editor: ImageEditor) {
   const selected = () => document.state.getState().selection;
   /** The pixels and the selection that the user sees may still belong to an open transform. */
   const applyTransform = () => editor.endTransform({ isApplied: true });
+  /** The next keys are for the selection, and no longer for an open text. */
+  const leaveLayer = () => {
+    applyTransform();
+    editor.ui.setState({ textId: null });
+  };
   const select = (next: () => Selection | null) =>
     unlessBusy(editor, () => {
-      applyTransform();
+      leaveLayer();
       document.select(next());
     });
   /** Calculates the next selection in a worker. */
   const recompute = (run: (selection: Selection | null) => Promise<Selection | null>) =>
     unlessBusy(editor, async () => {
-      applyTransform();
+      leaveLayer();
       const next = await editor.work(() => run(selected()));
       if (next !== undefined) document.select(next);
     });

@@ -3,13 +3,11 @@ import { expect, test } from 'vitest';
 import { createNewImageDocument, createRasterLayer } from '../document/documentActions.ts';
 import { createEditorDocument } from '../document/editorDocument.ts';
 import type { Canvas } from '../document/surfaces.ts';
-import type { EditorParts } from '../page/editorContext.ts';
 import { newTextLayer } from '../tools/layerTools.ts';
 import { toolOptions } from '../tools/toolOptions.ts';
 import { createDocumentCommands } from './documentCommands.ts';
 import { createImageEditor } from './imageEditor.ts';
 import { createLayerCommands } from './layerCommands.ts';
-import { endingText, imageMenu, type MenuActions } from './menus.ts';
 import { COMMON_FIELDS } from './newLayers.ts';
 
 test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is written: started at %o', (textStart) => {
@@ -22,15 +20,15 @@ test.each([null, { x: 10, y: 10 }])('closes a text that is deleted while it is w
   expect(editor.ui.getState().textId).toBeNull();
 });
 
-test('ends an open text with the command of a menu, so that the next letters are shortcuts', () => {
+test.each([
+  ['rotate', 'title'],
+  ['selectAll', null],
+] as const)('the next keys after "%s" are for the open text or the selection', (command, textId) => {
   const { doc } = createNewImageDocument({ width: 100, height: 50 }, 'transparent');
   const editor = createImageEditor(createEditorDocument(doc));
   editor.ui.setState({ textId: 'title', textStart: { x: 10, y: 10 } });
-  const commands = createDocumentCommands(editor);
-  const parts = { editor, commands } as EditorParts;
-  const rotate = endingText(parts, imageMenu(parts, {} as MenuActions))[1]?.entries[0];
-  if (rotate) rotate.run();
-  expect([editor.doc().width, editor.ui.getState().textId]).toEqual([50, null]);
+  createDocumentCommands(editor)[command](1);
+  expect(editor.ui.getState().textId).toBe(textId);
 });
 
 test.each([

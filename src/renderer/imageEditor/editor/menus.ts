@@ -18,18 +18,6 @@ export interface MenuActions {
   paste: () => void;
 }
 
-/** Ends an open text with each of these commands, because the user means the next keys as shortcuts. */
-export function endingText({ editor }: Pick<EditorParts, 'editor'>, groups: MenuGroup[]): MenuGroup[] {
-  const run = (command: () => void) => () => {
-    editor.ui.setState({ textId: null });
-    command();
-  };
-  return groups.map(({ entries, ...group }) => ({
-    ...group,
-    entries: entries.map((entry) => entry && { ...entry, run: run(entry.run) }),
-  }));
-}
-
 export function editMenu({ editor, commands, layers }: EditorParts, { copy, cut, paste }: MenuActions): MenuGroup[] {
   const { canUndo, canRedo } = editor.document.state.getState();
   const canCancel = hasUnfinishedEdit(editor.ui.getState());

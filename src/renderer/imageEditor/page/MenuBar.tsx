@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { ActionMenu, type MenuGroup } from '../../ui/index.ts';
-import { editMenu, endingText, imageMenu, layerMenu, type MenuActions, selectMenu, viewMenu } from '../editor/menus.ts';
+import { editMenu, imageMenu, layerMenu, type MenuActions, selectMenu, viewMenu } from '../editor/menus.ts';
 import { useImageEditor } from './editorContext.ts';
 import styles from './MenuBar.module.css';
 
@@ -9,10 +9,10 @@ export function MenuBar({ fileMenu, actions }: { fileMenu: () => MenuGroup[]; ac
   const parts = useImageEditor();
   const menus = [
     ['file', fileMenu],
-    ['edit', () => endingText(parts, editMenu(parts, actions))],
-    ['image', () => endingText(parts, imageMenu(parts, actions))],
-    ['layer', () => endingText(parts, layerMenu(parts))],
-    ['select', () => endingText(parts, selectMenu(parts, actions))],
+    ['edit', () => editMenu(parts, actions)],
+    ['image', () => imageMenu(parts, actions)],
+    ['layer', () => layerMenu(parts)],
+    ['select', () => selectMenu(parts, actions)],
     ['view', () => viewMenu(parts)],
   ] as const;
   return (

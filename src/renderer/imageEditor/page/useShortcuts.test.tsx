@@ -15,10 +15,7 @@ function Page({ parts }: { parts: EditorParts }) {
   return (
     <>
       <input type="radio" />
-      <button type="button">Bold</button>
-      <div data-image-canvas>
-        <textarea />
-      </div>
+      <textarea />
     </>
   );
 }
@@ -34,25 +31,6 @@ test('moves the layer with the arrow keys, but not while they select a radio but
   expect(nudge).not.toHaveBeenCalled();
   press(document.body);
   expect(nudge).toHaveBeenCalledWith({ x: 1, y: 0 });
-  act(() => root.unmount());
-});
-
-test.each([
-  ['b', 'KeyB'],
-  ['Backspace', 'Backspace'],
-  ['ArrowLeft', 'ArrowLeft'],
-])('sends %s to the open text after a click on a button, but lets the space bar press it', (key, code) => {
-  const chooseTool = vi.fn();
-  const ui = createStore(() => ({ tool: 'text', textId: 'text' }));
-  const root = createRoot(document.body);
-  act(() => root.render(<Page parts={{ editor: { ui, chooseTool } } as unknown as EditorParts} />));
-  const button = document.querySelector('button');
-  button?.focus();
-  button?.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', code: 'Space', bubbles: true }));
-  expect(document.activeElement).toBe(button);
-  button?.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true }));
-  expect(document.activeElement).toBe(document.querySelector('textarea'));
-  expect(chooseTool).not.toHaveBeenCalled();
   act(() => root.unmount());
 });
 

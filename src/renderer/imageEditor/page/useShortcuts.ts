@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
-import { isLetter, needsKey } from '../../board/keyboard/isEditableTarget.ts';
-import { focusCanvas } from '../canvas/focusCanvas.ts';
+import { needsKey } from '../../board/keyboard/isEditableTarget.ts';
 import { unlessBusy } from '../editor/imageEditor.ts';
 import type { DialogName } from '../editor/menus.ts';
 import { runToolbarCommand } from '../editor/toolbarCommands.ts';
@@ -21,9 +20,6 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowDown: [0, 1],
 };
 
-/** The keys other than letters that a text field needs. */
-const EDITING_KEYS = ['Backspace', 'Delete', 'Home', 'End', ...Object.keys(ARROWS)];
-
 /**
  * The shortcuts work unless the user is typing or a dialog is open. Letters are identified by their position on the
  * keyboard, so they also work with Korean input.
@@ -41,20 +37,6 @@ export function useShortcuts(parts: EditorParts, actions: ShortcutActions): void
         return;
       }
       if (event.defaultPrevented || event.isComposing || needsKey(target, event.key)) return;
-      // After a click on a zoom button, for example, the keys still belong to the open text. Letters must not choose tools,
-      // and Backspace must not delete the layer.
-      const isTextOpen = editor.ui.getState().textId !== null;
-      if (isTextOpen && event.key === 'Escape') {
-        event.preventDefault();
-        editor.ui.setState({ textId: null });
-        return;
-      }
-      if (isTextOpen && (isLetter(event) || EDITING_KEYS.includes(event.key))) {
-        // The space bar presses the button that the user has reached with Tab.
-        if (event.code === 'Space' && target?.matches('button')) return;
-        focusCanvas();
-        return;
-      }
       if (press(parts, actions, event)) event.preventDefault();
     };
     const onKeyUp = ({ key, code }: KeyboardEvent) => {

@@ -18,7 +18,7 @@ import { AiLayerActions } from '../ai/panel/AiLayerActions.tsx';
 import { AiRunWaitingRows } from '../ai/panel/AiRunWaitingRow.tsx';
 import { layerRecipeReference } from '../ai/reopenRecipe.ts';
 import { type LayerPlace, placeOf } from '../editor/layerEdits.ts';
-import { endingText, layerMenu } from '../editor/menus.ts';
+import { layerMenu } from '../editor/menus.ts';
 import { useEditorDocument, useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { AdjustmentLayerPanel } from './AdjustmentLayerPanel.tsx';
 import { type DropSide, LAYER_DRAG_TYPE, LayerRow } from './LayerRow.tsx';
@@ -60,8 +60,6 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
 
   const rows = rowsOf(doc.layers);
   const shownIds = new Set(rows.map(({ layer }) => layer.id));
-
-  const menuWith = (rename: () => void) => endingText({ editor }, layerMenu({ editor, layers }, rename));
 
   function selectTo(id: string): void {
     const ids = rows.map(({ layer }) => layer.id);
@@ -166,7 +164,11 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
           />
           <span className={styles.gap} />
           {/* Wait until the menu has closed, because it then moves the focus back. */}
-          <ActionMenu groups={() => menuWith(() => setTimeout(() => setRenamedId(editor.doc().activeLayerId)))}>
+          <ActionMenu
+            groups={() =>
+              layerMenu({ editor, layers }, () => setTimeout(() => setRenamedId(editor.doc().activeLayerId)))
+            }
+          >
             <IconButton icon={MoreHorizontal} size="sm" tipSide="top" label={t('layers.more')} disabled={!active} />
           </ActionMenu>
           <IconButton
@@ -181,7 +183,7 @@ export function LayersPanel({ boardId, onReopened }: LayersPanelProps) {
       )}
       <PointMenu
         anchor={menu}
-        groups={() => menuWith(() => setRenamedId(editor.doc().activeLayerId))}
+        groups={() => layerMenu({ editor, layers }, () => setRenamedId(editor.doc().activeLayerId))}
         onClose={() => setMenu(null)}
       />
     </section>

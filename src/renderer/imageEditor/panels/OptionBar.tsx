@@ -1,10 +1,8 @@
 /** The settings of the selected tool. */
-import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from 'zustand';
-import { isEditableTarget } from '../../board/keyboard/isEditableTarget.ts';
 import { Button, Checkbox, Select } from '../../ui/index.ts';
-import { focusCanvas } from '../canvas/focusCanvas.ts';
 import { useEditorUi, useImageEditor } from '../page/editorContext.ts';
 import { toolOf } from '../tools/toolList.ts';
 import { setToolOptions, type ToolOptions, toolOptions } from '../tools/toolOptions.ts';
@@ -16,31 +14,8 @@ import { TextOptions } from './TextOptions.tsx';
 export function OptionBar() {
   const { t } = useTranslation('imageEditor');
   const { id, icon: Icon } = useEditorUi((state) => toolOf(state.tool));
-  const isWriting = useEditorUi((state) => state.textId !== null);
-  /**
-   * After each choice, the user can go on writing. Otherwise, the next letters would go to the last field or choose tools.
-   * After a choice in a list, Enter would open the list again instead of cropping.
-   */
-  const returnToCanvas = ({ target }: MouseEvent) => {
-    const isChoice = target instanceof Element && target.closest('[role="option"]') !== null;
-    if (isChoice || (isWriting && !isEditableTarget(target))) focusCanvas();
-  };
-  const leaveField = (event: KeyboardEvent) => {
-    // While the name of a font is composed, Enter only confirms the syllable.
-    if (event.nativeEvent.isComposing || !isEditableTarget(event.target)) return;
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    // Enter would also add a line to the text.
-    if (event.key === 'Enter') event.preventDefault();
-    focusCanvas();
-  };
   return (
-    <div
-      className={styles.bar}
-      role="toolbar"
-      aria-label={t('options.label')}
-      onClick={returnToCanvas}
-      onKeyDown={leaveField}
-    >
+    <div className={styles.bar} role="toolbar" aria-label={t('options.label')}>
       <span className={styles.tool}>
         <Icon size={16} strokeWidth={1.6} aria-hidden />
         {t(`tools.${id}`)}
