@@ -8,7 +8,6 @@ import type { ProjectId } from '../../../shared/ids.ts';
 import { pictureKey } from '../../ai/kit/page/toolState.ts';
 import { assetsOfBoard } from '../../ai/kit/source/sourceAssets.ts';
 import type { SourcePicture } from '../../ai/kit/source/sourcePicture.ts';
-import { isEditingText } from '../../board/keyboard/isEditableTarget.ts';
 import { readPicture } from '../../board/nodes/picture/readPicture.ts';
 import { windowClose } from '../../platform/closing/index.ts';
 import { IconButton, type MenuAnchor, type MenuGroup, PointMenu, Tabs } from '../../ui/index.ts';
@@ -117,11 +116,6 @@ export function EditorWorkspace({
     };
   }, [commands]);
 
-  function showLayers(): void {
-    // The user may already be typing the next request. Without its field, the keys would act as shortcuts.
-    if (!isEditingText(window.document.activeElement)) setTab('layers');
-  }
-
   function openMenu(anchor: Point, point: Point): void {
     if (isReadOnly) return;
     const { tool, transform } = editor.ui.getState();
@@ -172,7 +166,7 @@ export function EditorWorkspace({
               <LayersPanel boardId={boardId} onReopened={() => setTab('ai')} />
             ) : (
               <Suspense fallback={null}>
-                <AiPanel boardId={boardId} onStarted={showLayers} />
+                <AiPanel boardId={boardId} onStarted={() => setTab('layers')} />
               </Suspense>
             )}
           </aside>

@@ -58,7 +58,9 @@ function Tools({ boardId, onStarted }: AiPanelProps) {
   async function start(): Promise<void> {
     try {
       const panel = aiPanel.getState();
-      if (await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId)) onStarted();
+      const jobId = await runFromPanel(editor, { ...panel, quality: usableQuality(panel.quality, source) }, boardId);
+      // The user may already be typing the next request. Without its field, the keys would act as shortcuts.
+      if (jobId && aiPanel.getState() === panel) onStarted();
     } catch (error) {
       console.warn('[ai] a tool could not be started on a layer:', messageOf(error));
       notifyEditor(commonFailureKeyOf(error) ?? 'imageEditor:ai.notStarted', { type: 'error' });
@@ -66,7 +68,7 @@ function Tools({ boardId, onStarted }: AiPanelProps) {
   }
 
   return (
-    <SettingsForm className={styles.panel}>
+    <SettingsForm className={styles.panel} data-composer>
       <fieldset className={styles.tools} aria-label={t('ai.title')}>
         {TOOLS.map(([id, Icon]) => (
           <button key={id} type="button" aria-pressed={id === tool} onClick={() => aiPanel.setState({ tool: id })}>

@@ -16,6 +16,7 @@ import { FloatingReferencePicker } from './FloatingReferencePicker.tsx';
 export function EditRequests({ requests, boardId }: { requests: readonly EditDraft[]; boardId: ProjectId | null }) {
   const { t } = useTranslation('imageEditor');
   const { editor } = useImageEditor();
+  const [addedId, setAddedId] = useState<string | null>(null);
   const selection = useEditorDocument((state) => state.selection);
   // Storing a reference takes a while. It must not overwrite what the user has typed since.
   const change = (id: string, changes: Partial<EditDraft>) =>
@@ -39,7 +40,9 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
     if (editor.ui.getState().isBusy) return;
     const { selection } = editor.document.state.getState();
     const fix = (each: EditDraft) => (each.area === 'current' ? { ...each, area: selection } : each);
-    aiPanel.setState((state) => ({ requests: [...state.requests.map(fix), newRequest()] }));
+    const added = newRequest();
+    setAddedId(added.id);
+    aiPanel.setState((state) => ({ requests: [...state.requests.map(fix), added] }));
   }
 
   return (
@@ -49,6 +52,7 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
           key={request.id}
           request={request}
           number={requests.length > 1 ? index + 1 : null}
+          isNew={request.id === addedId}
           boardId={boardId}
           hasArea={request.area === 'current' ? selection !== null : request.area !== null}
           onChange={(changes) => change(request.id, changes)}
@@ -67,13 +71,15 @@ export function EditRequests({ requests, boardId }: { requests: readonly EditDra
 interface RequestProps {
   request: EditDraft;
   number: number | null;
+  /** The user has just added it, and continues there. */
+  isNew: boolean;
   boardId: ProjectId | null;
   hasArea: boolean;
   onChange: (changes: Partial<EditDraft>) => void;
   onRemove: () => void;
 }
 
-function Request({ request, number, boardId, hasArea, onChange, onRemove }: RequestProps) {
+function Request({ request, number, isNew, boardId, hasArea, onChange, onRemove }: RequestProps) {
   const { t } = useTranslation('imageEditor');
   const [isPicking, setPicking] = useState(false);
   const isStoring = useStore(aiPanel, (state) => state.isStoringReference);
@@ -85,6 +91,7 @@ function Request({ request, number, boardId, hasArea, onChange, onRemove }: Requ
         placeholder={t('ai.requestExample')}
         minRows={2}
         maxRows={6}
+        autoFocus={isNew}
         value={prompt}
         onChange={(next) => onChange({ prompt: next })}
       />
