@@ -59,7 +59,7 @@ function NoteNode({ node }: NodeViewProps) {
 }
 
 /**
- * The title field of a new card. Leaving it creates the page. Escape deletes a card without a title, but keeps a typed
+ * The title field of a new card. Finishing it creates the page. Escape deletes a card without a title, but keeps a typed
  * title, because it also keeps the text of all other items.
  */
 function TitleField({ node: card }: { node: BoardNode }) {
@@ -95,7 +95,6 @@ function TitleField({ node: card }: { node: BoardNode }) {
       // biome-ignore lint/a11y/noAutofocus: the user has just placed the card
       autoFocus
       onChange={(event) => rename(event.currentTarget.value)}
-      onBlur={() => canvas.editText(null)}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
