@@ -26,7 +26,8 @@ page.setDefaultTimeout(20_000);
 await page.emulateMedia({ reducedMotion: 'reduce' });
 const desk = await openDesk(cloud, program);
 let count = 0;
-const faults = await walk(page, editorOf(desk), {
+const editor = await editorOf(desk);
+const faults = await walk(page, editor, {
   filter,
   isShort: mode === 'short',
   random: seededRandom('pauses'),
@@ -34,7 +35,7 @@ const faults = await walk(page, editorOf(desk), {
     console.log(line);
     if (!isFault) return;
     count += 1;
-    await page.screenshot({ path: `${SCREENSHOTS}/${name}-${count}.png` });
+    await (editor.page ?? page).screenshot({ path: `${SCREENSHOTS}/${name}-${count}.png` });
   },
 });
 console.log([`${faults.length} faults, with screenshots in ${SCREENSHOTS}`, ...faults].join('\n'));

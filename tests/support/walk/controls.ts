@@ -69,6 +69,8 @@ function findControls(): FoundControl[] {
   const found: FoundControl[] = [];
   const counts = new Map<string, number>();
   for (const element of document.querySelectorAll<HTMLElement>(selector)) {
+    // Entries of lists are selected on purpose, and a script can't use the color picker of the system.
+    if (element.matches('[data-entry], [type="color"]')) continue;
     if (element.closest(':disabled, [aria-disabled="true"], [data-disabled="true"], [inert]')) continue;
     const target = targetOf(element);
     if (!target || !isReachable(target)) continue;

@@ -5,13 +5,15 @@ import { walkedPages } from './pages.ts';
 import { walkedPrompts } from './prompts.ts';
 import { walkedSchedule } from './schedule.ts';
 import { walkedSlides } from './slides.ts';
+import { walkedTours } from './tours.ts';
 import type { WalkedEditor } from './walk.ts';
 
-export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor> = {
+export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor | Promise<WalkedEditor>> = {
   board: walkedBoard,
   image: walkedImage,
   pages: walkedPages,
   prompts: walkedPrompts,
   schedule: walkedSchedule,
   slides: walkedSlides,
+  tours: walkedTours,
 };

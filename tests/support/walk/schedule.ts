@@ -9,16 +9,26 @@ export function walkedSchedule({ page }: TypingDesk): WalkedEditor {
   const tasks = page.locator('li[data-row]');
   const name = tasks.last().locator('button[data-entry]');
   const assignee = tasks.last().getByLabel('담당');
+  async function addTasks(): Promise<void> {
+    await newTask.fill('');
+    for (const task of TASKS) {
+      await page.keyboard.type(task);
+      await page.keyboard.press('Enter');
+      await tasks.filter({ hasText: task }).waitFor();
+    }
+  }
   return {
     async open() {
       const id = await createProject(page);
       await openAddress(page, `#/planning?id=${id}`);
-      await newTask.click();
-      for (const task of TASKS) {
-        await page.keyboard.type(task);
-        await page.keyboard.press('Enter');
-        await tasks.filter({ hasText: task }).waitFor();
+      await addTasks();
+    },
+    async empty() {
+      for (let count = await tasks.count(); count > 0; count -= 1) {
+        await name.click();
+        await page.keyboard.press('Delete');
       }
+      await addTasks();
     },
     texts: {
       'a new task': () => newTask.click(),
@@ -27,6 +37,10 @@ export function walkedSchedule({ page }: TypingDesk): WalkedEditor {
     },
     items: { task: () => name.click(), bar: () => page.locator('[data-task]').last().click() },
     itemKeys: ['delete', 'undo'],
+    exceptions: [
+      [/^(input|button) "(담당|시작일|기간\(일\)|새 작업 이름|Roof"|Tiles")/, 'is a place of its own'],
+      [/"(캘린더|English)"/, 'leads to another page'],
+    ],
     async read() {
       const listed = await tasks.evaluateAll((rows) =>
         rows.map((row) => {

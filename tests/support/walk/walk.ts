@@ -13,6 +13,8 @@ import { type Item, NEXT_IN_TEXT, type NextKeys, nextWithItem, WORD } from './ne
 import { lookAt, rememberFields, type Screen } from './screen.ts';
 
 export interface WalkedEditor {
+  /** Its window, if that isn't the main one. */
+  page?: Page;
   /** Opens a new document. */
   open(): Promise<void>;
   /** Removes everything from the open document. This is faster than a new one. */
@@ -77,7 +79,8 @@ const EXCEPTIONS: readonly Exception[] = [
 ];
 
 /** Returns a description of each control after which the keys went elsewhere. */
-export async function walk(page: Page, editor: WalkedEditor, options: WalkOptions): Promise<string[]> {
+export async function walk(main: Page, editor: WalkedEditor, options: WalkOptions): Promise<string[]> {
+  const { page = main } = editor;
   const { filter = '', isShort = false, patience = 1_500, random, report } = options;
   // Chosen colors and open panels would change the next attempt.
   await page.addInitScript(() => localStorage.clear());
@@ -166,7 +169,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
     if (screen.isInNewField) return { result: 'opens a field', opened };
     const content = await editor.read();
     const { id } = usedItem(content, used?.id) ?? {};
-    if (id === undefined) return { result: 'removes it', opened };
+    if (id === undefined) return { result: 'removes it', opened: [] };
     await typist.send(next.keys);
     return { ...(await check(id, { content, screen, next })), opened };
   }
@@ -200,7 +203,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
   }
 
   async function openNew(isReloaded = true): Promise<void> {
-    await openAddress(page, '#/home');
+    if (page === main) await openAddress(page, '#/home');
     // Otherwise, each new project would add a tab.
     const tabs = page.locator('header [role="tab"]');
     for (let count = await tabs.count(); count > 0; count -= 1) {
@@ -208,7 +211,7 @@ export async function walk(page: Page, editor: WalkedEditor, options: WalkOption
       await tabs.nth(count - 1).dispatchEvent('auxclick', { button: 1 });
       await tabs.nth(count - 1).waitFor({ state: 'detached' });
     }
-    if (isReloaded) await page.reload();
+    if (isReloaded || page !== main) await page.reload();
     await editor.open();
   }
 }
