@@ -43,6 +43,8 @@ const MOVES = {
   ArrowLeft: [0, -1],
 } as const;
 type Move = keyof typeof MOVES;
+type Arrow = Extract<Move, `Arrow${string}`>;
+const ARROWS = ['ArrowDown', 'ArrowUp', 'ArrowRight', 'ArrowLeft'] as const satisfies Arrow[];
 const isMove = (key: string): key is Move => Object.hasOwn(MOVES, key);
 const KEYS = ['Escape', 'F2', 'Home', 'End', 'Backspace', 'Delete', 'Shift+ArrowLeft', 'Control+a'] as const;
 const RANGE_KEYS = ['Delete', 'Control+d', 'Control+r', 'Control+c', 'Control+x'] as const;
@@ -61,7 +63,7 @@ type Action =
       by: '+' | '*' | ':';
       corners: Corners;
       way: 'arrows' | 'clicks' | 'letters';
-      key: 'Enter' | 'Tab';
+      key: 'Enter' | 'Tab' | Arrow;
     }
   /** Copied and cut cells are pasted at the place. */
   | { kind: 'range'; key: (typeof RANGE_KEYS)[number]; corners: Corners; at: Place }
@@ -76,17 +78,15 @@ function choose(state: State, random: () => number): Action {
   const undo = 1 + below(4);
   const write: Action = { kind: 'write', text: pickFrom(WORDS, random) };
   const key = pickFrom<'Enter' | 'Tab'>(['Enter', 'Tab'], random);
+  const by = pickFrom<'+' | '*' | ':'>(['+', '*', ':'], random);
+  const way = pickFrom<'arrows' | 'clicks' | 'letters'>(['arrows', 'clicks', 'letters'], random);
+  // After a chosen cell, an arrow key would choose another one.
+  const isTyped = way === 'letters' || by === ':';
   const actions: [Action, ...Action[]] = [
     { kind: 'switch' },
     { kind: 'undo', undo, redo: below(undo + 1), at },
     { kind: 'range', key: pickFrom(RANGE_KEYS, random), corners, at: [below(8), below(5)] },
-    {
-      kind: 'calculate',
-      by: pickFrom(['+', '*', ':'], random),
-      corners,
-      way: pickFrom(['arrows', 'clicks', 'letters'], random),
-      key,
-    },
+    { kind: 'calculate', by, corners, way, key: isTyped ? pickFrom([key, ...ARROWS], random) : key },
     { kind: 'click', at },
     { kind: 'press', key: pickFrom(['F2', ...KEYS, ...(Object.keys(MOVES) as Move[])], random) },
     { kind: 'press', key },
@@ -146,8 +146,8 @@ function press(state: State, key: Move | (typeof KEYS)[number]): State | null {
   if (draft && isTextKey(key) && (draft.isEdit || key === 'Backspace'))
     return { ...state, draft: { ...pressTextKey(draft, key), isEdit: draft.isEdit } };
   if (isMove(key)) {
-    // In a range, some keys lead from cell to cell, and programs differ in where the arrow keys begin.
-    if (isRange || (draft?.isEdit && key.startsWith('Arrow'))) return null;
+    // In a range, Enter and Tab lead from cell to cell.
+    if (key.startsWith('Arrow') ? draft?.isEdit : isRange) return null;
     if (key.startsWith('Shift') && rowStart !== null) return null;
     const [row, column] = move(active, MOVES[key]);
     const next: Place = [Math.max(0, row), key === 'Enter' && rowStart !== null ? rowStart : Math.max(0, column)];
@@ -155,7 +155,6 @@ function press(state: State, key: Move | (typeof KEYS)[number]): State | null {
   }
   if (draft) return key === 'Escape' ? { ...state, draft: null } : null;
   const cell = sheets[open]?.now[nameOf(active)] ?? '';
-  if (key === 'Home') return select(state, [active[0], 0]);
   if (key === 'Delete' && !isRange) return cell === '' ? null : write(state, { [nameOf(active)]: undefined });
   if (key === 'Backspace' && !isRange) return { ...state, draft: EMPTY_DRAFT };
   if (key !== 'F2' || typeof cell === 'object' || isRange) return null;

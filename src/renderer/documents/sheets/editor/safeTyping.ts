@@ -1,4 +1,4 @@
-/** What the user types arrives whole, in the cell that is meant. Each part corrects one behavior of the editor. */
+/** What the user types arrives whole. Each part corrects one behavior of the editor. */
 import {
   AFTER_CELL_EDIT,
   AfterSpaceCommand,
@@ -9,8 +9,6 @@ import {
   MetaKeys,
   MoveColsCommand,
   MoveRowsCommand,
-  MoveSelectionCommand,
-  MoveSelectionEnterAndTabCommand,
   RemoveColByRangeCommand,
   RemoveColCommand,
   RemoveRowByRangeCommand,
@@ -18,29 +16,21 @@ import {
   SetCellEditVisibleOperation,
   SetNumfmtCommand,
   SetRangeValuesMutation,
-  SheetCopyDownCommand,
-  SheetCopyRightCommand,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core';
 import {
   CommandType,
-  Direction,
   defaultTheme,
   type FUniver,
   type ICellData,
   type IMutationInfo,
   type Injector,
-  Rectangle,
 } from '@univerjs/presets';
-import type { FRange } from '@univerjs/sheets/facade';
 
 const CONTROL_ENTER = KeyCode.ENTER | MetaKeys.CTRL_COMMAND;
 const EMPTY: ICellData = { v: null, t: null, f: null, si: null, p: null, s: null };
-const [ADDED_ROWS, ADDED_COLUMNS] = [100, 10];
 
 export function keepTypedCells(api: FUniver, injector: Injector): void {
-  keepRowStart(api);
-  keepSelectionAfterCopies(api);
   keepMergedCells(api, injector);
   keepPlainTexts(injector);
 
@@ -66,64 +56,6 @@ export function keepTypedCells(api: FUniver, injector: Injector): void {
     // After a row was deleted, F2 would still open its value, and a correction would replace the value of the next row.
     if (type === CommandType.MUTATION && id.startsWith('sheet.') && !bridge.isVisible().visible)
       queueMicrotask(() => bridge.refreshEditCellState());
-  });
-}
-
-/**
- * After a row was entered with Tab, Enter leads to the start of the next one. The editor remembers the start even if the user
- * clicks elsewhere, and Enter would lead back to the old row. In the last row, the next text would replace the old one.
- */
-function keepRowStart(api: FUniver): void {
-  let startColumn = 0;
-  let reached = '';
-  /** The cell that was just finished with Enter or Tab. */
-  let finished: FRange | null = null;
-  api.addEvent(api.Event.BeforeSheetEditEnd, ({ worksheet, row, column, keycode }) => {
-    finished = keycode === KeyCode.ENTER || keycode === KeyCode.TAB ? worksheet.getRange(row, column) : null;
-  });
-  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
-    const isEntry = command.id === MoveSelectionEnterAndTabCommand.id;
-    if (!isEntry && command.id !== MoveSelectionCommand.id) return;
-    const sheet = api.getActiveWorkbook()?.getActiveSheet();
-    let cell = sheet?.getActiveRange();
-    if (!sheet || !cell) return;
-    // If the user has chosen cells for a formula with the arrow keys, the editor would continue from another cell.
-    if (isEntry && finished && !Rectangle.contains(cell.getRange(), finished.getRange())) {
-      cell = finished;
-      cell.activate();
-    }
-    if (isEntry) finished = null;
-    const { direction, keycode } = command.params;
-    const [row, column] = [cell.getRow(), cell.getColumn()];
-    if (direction === Direction.DOWN && cell.getLastRow() === sheet.getMaxRows() - 1 && !cell.isBlank())
-      sheet.setRowCount(sheet.getMaxRows() + ADDED_ROWS);
-    if (direction === Direction.RIGHT && cell.getLastColumn() === sheet.getMaxColumns() - 1 && !cell.isBlank())
-      sheet.setColumnCount(sheet.getMaxColumns() + ADDED_COLUMNS);
-    if (!isEntry) return;
-    const isSameRow = reached === [sheet.getSheetId(), row, column].join();
-    if (keycode === KeyCode.TAB) {
-      // Below a name that is merged over several rows, the next item would replace it.
-      if (!isSameRow) startColumn = cell.isMerged() && cell.getHeight() > 1 ? cell.getLastColumn() + 1 : column;
-      const next = direction === Direction.RIGHT ? cell.getLastColumn() + 1 : column - 1;
-      reached = [sheet.getSheetId(), row, next].join();
-    } else if (direction === Direction.DOWN && (cell.isMerged() || (cell.getHeight() === 1 && cell.getWidth() === 1))) {
-      command.cancel = true;
-      const start = isSameRow ? sheet.getRange(row, startColumn) : cell;
-      start.activate();
-      void api.executeCommand(MoveSelectionCommand.id, { direction });
-    }
-  });
-}
-
-/** Ctrl+D and Ctrl+R copy the cell above or to the left. The editor would also select it, and the next text replace it. */
-function keepSelectionAfterCopies(api: FUniver): void {
-  let selected = api.getActiveWorkbook()?.getActiveRange();
-  const isCopy = ({ id }: { id: string }) => id === SheetCopyDownCommand.id || id === SheetCopyRightCommand.id;
-  api.addEvent(api.Event.BeforeCommandExecute, (command) => {
-    if (isCopy(command)) selected = api.getActiveWorkbook()?.getActiveRange();
-  });
-  api.addEvent(api.Event.CommandExecuted, (command) => {
-    if (isCopy(command)) selected?.activate();
   });
 }
 

@@ -35,6 +35,7 @@ import { keepSortedRows } from './safeSorting.ts';
 import { keepTypedCells } from './safeTyping.ts';
 import { safeWorkbook } from './safeWorkbook.ts';
 import { shareCopies } from './sharedCopies.ts';
+import { followTyping } from './typing.ts';
 
 export interface WorkbookEditorOptions {
   container: HTMLElement;
@@ -171,6 +172,7 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
     target.select();
   });
 
+  followTyping(api, injector);
   keepTypedCells(api, injector);
   keepPastedCells(api, injector);
   keepSortedRows(api, injector);
