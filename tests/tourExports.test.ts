@@ -106,6 +106,8 @@ test('exports a tour that works offline in any browser, opened from a disk', asy
       await visitor.getByRole('heading', { name: TITLE }).waitFor();
       await visitor.waitForFunction(() => [...document.fonts].some(({ status }) => status === 'loaded'));
       await visitor.getByRole('button', { name: 'Start the tour' }).click();
+      // The arrow keys turn the view after a click on a button.
+      await visitor.locator('[data-shown]:focus').waitFor();
       await visitor.getByRole('button', { name: 'Door' }).waitFor();
       const fullscreen = visitor.getByRole('button', { name: 'Full screen' });
       expect(await fullscreen.count()).toBe(device?.isMobile ? 0 : 1);

@@ -133,6 +133,7 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   await button('미리보기').click();
   const preview = page.getByRole('region', { name: '투어 미리보기' });
   await preview.getByRole('heading', { name: 'River House' }).waitFor();
+  await preview.locator('[data-shown]:focus').waitFor();
   await preview.getByRole('button', { name: '둘러보기' }).click();
   await preview.getByRole('button', { name: 'Curtain' }).click();
   await preview.getByRole('dialog', { name: 'Curtain' }).getByText('Linen <img src=x>').waitFor();

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addToast, Button, useEscape } from '../../ui/index.ts';
+import { workArea } from '../../ui/workArea.ts';
 import { TourViewer } from '../viewer/TourViewer.tsx';
 import { builderAssets } from './tour/builderAssets.ts';
 import { useTour } from './tour/tourSession.ts';
@@ -14,6 +15,8 @@ export function Preview({ onClose }: { onClose: () => void }) {
   const language = useViewerLanguage();
   const { project } = useTour();
   useEscape(true, onClose);
+  // Otherwise, the arrow keys would move the selected hotspot behind the preview.
+  useEffect(() => workArea.current?.focus({ preventScroll: true }), []);
   useEffect(() => () => void (document.fullscreenElement && document.exitFullscreen()), []);
   if (!project) return null;
   return (

@@ -14,6 +14,7 @@ import {
 } from '../../../shared/vr/exports/vrExportZipPlanner.ts';
 import { normalizeVrProject } from '../../../shared/vr/project.ts';
 import { cleanString } from '../../../shared/vr/values.ts';
+import { followKeyboard } from '../../ui/workArea.ts';
 import type { SubmitLead } from '../viewer/overlays/LeadForm.tsx';
 import { TourViewer } from '../viewer/TourViewer.tsx';
 import type { ViewerLanguage } from '../viewer/viewerTexts.ts';
@@ -69,4 +70,5 @@ async function openTour(): Promise<void> {
   );
 }
 
+followKeyboard();
 void openTour();

@@ -22,6 +22,7 @@ import {
   VR_VIEWER_SCENE_TRANSITION_ZOOM_OUT_MS,
 } from '../../../shared/vr/vrProjectSchema.ts';
 import { VR_TEXTS } from '../../../shared/vr/vrTexts.ts';
+import { followWorkArea } from '../../ui/workArea.ts';
 import { useVrAssetUrl, type VrAssets, VrAssetsProvider } from './assets.tsx';
 import { type HotspotEditing, SceneHotspots } from './hotspots/SceneHotspots.tsx';
 import { InfoWindow } from './overlays/InfoWindow.tsx';
@@ -112,6 +113,13 @@ export function TourViewer(props: TourViewerProps) {
         }),
     withMotion: !prefersLessMotion(),
   });
+
+  const isEditing = editing !== undefined;
+  useEffect(() => {
+    const { current } = container;
+    // The builder is a work area of its own.
+    return current && !isEditing ? followWorkArea(current) : undefined;
+  }, [isEditing]);
 
   /** While the next panorama is loading, the previous one is still visible. Its angles mean nothing in this scene. */
   const isSceneShown = shownId === sceneId;
@@ -246,7 +254,7 @@ export function TourViewer(props: TourViewerProps) {
             sceneId={sceneId}
             choice={choice}
             texts={texts}
-            isEditing={editing !== undefined}
+            isEditing={isEditing}
             onOverlayMove={editing?.onOverlayMove}
             onChoice={(next) => {
               setSceneOption(null);

@@ -55,6 +55,7 @@ export function Card({ label, closeLabel, onClose, hasInput = () => false, child
         ref={card}
         className={styles.card}
         role="dialog"
+        aria-modal="true"
         aria-label={label}
         tabIndex={-1}
         // Tells the page around the viewer not to handle Escape itself.

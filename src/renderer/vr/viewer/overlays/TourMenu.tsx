@@ -7,6 +7,7 @@ import {
   VR_VIEWER_MENU_ITEM_HOVER_DARKEN_RATIO,
   VR_VIEWER_MENU_TITLE_SCALE_MULTIPLIER,
 } from '../../../../shared/vr/vrProjectSchema.ts';
+import { useEscape } from '../../../ui/escape.ts';
 import { useVrAssetUrl } from '../assets.tsx';
 import type { ViewerTexts } from '../viewerTexts.ts';
 import { type VrSceneMenuItem, webLinkOf } from '../viewerTour.ts';
@@ -29,6 +30,7 @@ export interface TourMenuProps {
 export function TourMenu(props: TourMenuProps) {
   const { title, menu, design, position, types, typeId, scenes, sceneId, texts, onType, onScene } = props;
   const [isOpen, setOpen] = useState(false);
+  useEscape(isOpen, () => setOpen(false));
   const links = menu.links.flatMap((link) => webLinkOf(link) ?? []);
   const hasTypes = menu.showTypeSelector && types.length > 1;
   const hasScenes = menu.showSceneMenu && scenes.length > 0;
@@ -110,8 +112,6 @@ export function TourMenu(props: TourMenuProps) {
       data-layout={design.layout}
       data-align={design.align}
       data-dividers={design.showDividers || undefined}
-      data-own-escape={isOpen || undefined}
-      onKeyDown={(event) => event.key === 'Escape' && setOpen(false)}
     >
       {isDropdown ? (
         <button type="button" className={styles.menuTitle} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
