@@ -210,10 +210,12 @@ export function createSlideCanvas(element: HTMLCanvasElement, ports: CanvasPorts
     return true;
   }
 
-  /** Accepts text that is still being edited, so that it is saved with the page. */
-  function endTextEditing(): void {
+  /** Accepts text that is still being edited, so that it is saved with the page. Returns false if there is none. */
+  function endTextEditing(): boolean {
     const active = canvas.getActiveObject();
-    if (active instanceof IText && active.isEditing) active.exitEditing();
+    if (!(active instanceof IText) || !active.isEditing) return false;
+    active.exitEditing();
+    return true;
   }
 
   /** Call it after every change by the user, once per undo step. `key` is described at `record`. */

@@ -281,9 +281,9 @@ export function createEditor(surface: SlideCanvas, ports: EditorPorts) {
       store.setState({ calibrating: null });
       chooseTool(tool);
     },
-    /** Handles Escape: ends the drawing, else returns to the selection tool, else clears the selection. */
+    /** Handles Escape: ends the drawing or the open text, else returns to the selection tool, else clears the selection. */
     cancel(): void {
-      if (stopDrawing()) return;
+      if (stopDrawing() || texts.close() || surface.endTextEditing()) return;
       if (get().tool === 'select') surface.select([]);
       else chooseTool('select');
     },

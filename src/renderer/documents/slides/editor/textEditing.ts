@@ -161,13 +161,14 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
     canvas.requestRenderAll();
   }
 
-  /** Ends the open text, which becomes an undo step. */
-  function close(): void {
-    if (!writing) return;
+  /** Ends the open text, which becomes an undo step. Returns false if there is none. */
+  function close(): boolean {
+    if (!writing) return false;
     applyText();
     writing = null;
     store.setState({ openText: null });
     surface.commit();
+    return true;
   }
   for (const change of ['selection:cleared', 'selection:updated'] as const) {
     canvas.on(change, () => canvas.getActiveObject() !== writing?.object && close());

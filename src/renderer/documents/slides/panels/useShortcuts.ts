@@ -36,7 +36,12 @@ export function useShortcuts(workspace: Workspace | null): void {
     const { editor } = workspace;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || event.isComposing) return;
-      if (isElsewhere(event.target, event.key) && !isStyleKeyInText(event) && !restoresPage(workspace, event)) return;
+      // Right after a click on a slider, this key may be the one that returns the focus to the open text. The text gets the
+      // letter, but not Escape.
+      const isForField =
+        isElsewhere(event.target, event.key) ||
+        (event.key !== 'Escape' && isElsewhere(document.activeElement, event.key));
+      if (isForField && !isStyleKeyInText(event) && !restoresPage(workspace, event)) return;
       if (runShortcut(workspace, event)) event.preventDefault();
     };
     const onKeyUp = ({ key }: KeyboardEvent) => key === ' ' && editor.holdSpace(false);
