@@ -5,6 +5,7 @@ import { typeInPages } from './pages.ts';
 import type { TypingOptions } from './run.ts';
 import { typeInSchedule } from './schedule.ts';
 import { typeInSheets } from './sheet.ts';
+import { typeInSlides } from './slides.ts';
 import { typeInBoardTables, typeInPageTables } from './tables.ts';
 
 /** Each returns a description of the rounds that ended with unexpected content. */
@@ -14,6 +15,7 @@ export const TYPING_EDITORS: Record<string, (desk: TypingDesk, options: TypingOp
   board: typeOnBoards,
   schedule: typeInSchedule,
   pages: typeInPages,
+  slides: typeInSlides,
   'board tables': typeInBoardTables,
   'page tables': typeInPageTables,
 };
