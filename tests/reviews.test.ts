@@ -171,3 +171,21 @@ test('sends comments that are written while others are on their way', async () =
   await mina.getByText('Steel', { exact: true }).and(mina.locator('p')).waitFor();
   await cloud.clearFaults();
 });
+
+test.each([
+  ['a reply', '미나 님의 댓글: Which door?', '해결', '답글을 적어 주세요'],
+  ['an AI prompt', 'AI 생성', '만든 이미지', '장면 설명'],
+])('empties %s instead of the board after a click on one of its controls', async (name, opener, control, label) => {
+  await mina.keyboard.press('Escape');
+  await writeOnBoard(mina, name, 900, 300);
+  await button(mina, opener).click();
+  const field = mina.getByRole('textbox', { name: label });
+  await field.and(mina.locator(':focus')).waitFor();
+  await mina.keyboard.type('oak');
+  await button(mina, control).click();
+  await mina.keyboard.press('Control+a');
+  await mina.keyboard.press('Backspace');
+  await expect.poll(() => field.inputValue()).toBe('');
+  expect(await textOnBoard(mina, name).count()).toBe(1);
+  await mina.keyboard.press('Escape');
+});

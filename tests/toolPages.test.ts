@@ -12,8 +12,9 @@ test('keeps the settings after a refused file, and adds a style to the history a
   const [first, page] = await openProgram({ cloud });
   await signUp(first, { email: 'mina@example.com', password: 'correct horse 1' });
   await page.evaluate(() => location.assign('#/ai/stylise'));
+  await page.getByLabel('추가 요청').fill('종이 질감을 ');
   await button(page, '연필 스케치').click();
-  await page.getByLabel('추가 요청').fill('종이 질감을 살려 주세요');
+  await page.keyboard.type('살려 주세요');
 
   await button(page, '이미지 선택').click();
   await page.getByText('내 컴퓨터', { exact: true }).click();
