@@ -8,7 +8,7 @@ const FIELD = '[data-composer] textarea';
 
 export function walkedPrompts(desk: TypingDesk): WalkedEditor {
   const { page } = desk;
-  const { open, items, read } = walkedBoard(desk);
+  const { open, items, read, exceptions = [] } = walkedBoard(desk);
   async function comment(): Promise<void> {
     await button(page, '댓글').click();
     await page.mouse.click(600, 450);
@@ -36,7 +36,11 @@ export function walkedPrompts(desk: TypingDesk): WalkedEditor {
       },
     },
     items: {},
-    exceptions: [[/"(만들기|보내기)"/, 'sends the text']],
+    exceptions: [
+      ...exceptions,
+      [/"(만들기|보내기)"/, 'sends the text'],
+      [/"(AI 생성|이미지 만들기)"/, 'selects the whole prompt'],
+    ],
     async read() {
       const texts = await page
         .locator(FIELD)
