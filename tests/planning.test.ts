@@ -128,7 +128,7 @@ test('typing goes on after a trade was added, and Delete only reaches a selected
   for (const name of ['도배', '준공']) {
     await button(mina, name).click();
     // The zoom must not keep the keyboard.
-    await mina.getByText('월', { exact: true }).click();
+    await mina.getByText('주', { exact: true }).click();
     await mina.keyboard.press('Delete');
   }
   await expect.poll(names).toEqual(before);

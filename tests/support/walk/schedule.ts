@@ -39,7 +39,10 @@ export function walkedSchedule({ page }: TypingDesk): WalkedEditor {
     itemKeys: ['delete', 'undo'],
     exceptions: [
       [/^(input|button) "(담당|시작일|기간\(일\)|새 작업 이름|Roof"|Tiles")/, 'is a place of its own'],
-      [/"(캘린더|English)"/, 'leads to another page'],
+      [/"캘린더"/, 'leads to another page'],
+      [/"공종 추가"/, 'is for the next task'],
+      [/의 새 이름"/, 'finishes the name'],
+      [/^input "(이름|종료일|담당자|진행률)"/, 'adds another task, which is then selected'],
     ],
     async read() {
       const listed = await tasks.evaluateAll((rows) =>

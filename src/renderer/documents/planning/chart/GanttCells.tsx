@@ -1,5 +1,5 @@
 /** The cells of the Gantt grid that are edited in place. */
-import { type ComponentProps, useState } from 'react';
+import { type ComponentProps, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PlanningTask } from '../../../../shared/pages/planning/planningTask.ts';
 import { taskDays } from '../../../../shared/pages/planning/taskSchedule.ts';
@@ -69,6 +69,7 @@ interface CellFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChan
 function CellField({ value, onCommit, ...rest }: CellFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const field = useSelectedValue(draft !== null, value);
+  const hadFocus = useRef(false);
   const save = () => draft !== null && draft !== value && onCommit(draft);
   const finish = () => {
     setDraft(null);
@@ -82,7 +83,11 @@ function CellField({ value, onCommit, ...rest }: CellFieldProps) {
       data-entry
       data-unchanged={draft === null || draft === value || undefined}
       value={draft ?? value}
-      onFocus={({ currentTarget }) => currentTarget.select()}
+      // Not on focus: after a menu, the user continues where the caret was.
+      onPointerDown={({ currentTarget }) => {
+        hadFocus.current = document.activeElement === currentTarget;
+      }}
+      onClick={({ currentTarget }) => !hadFocus.current && currentTarget.select()}
       onChange={({ currentTarget }) => setDraft(currentTarget.value)}
       onBlur={finish}
       onKeyDown={(event) => {

@@ -19,7 +19,7 @@ import {
   PointMenu,
   SegmentedControl,
 } from '../../../ui/index.ts';
-import { followWorkArea } from '../../../ui/workArea.ts';
+import { followWorkArea, workArea } from '../../../ui/workArea.ts';
 import { showDeleted } from '../deletedToast.ts';
 import { useKeptLayout } from '../scheduleLayout.ts';
 import { TaskDialog } from '../TaskDialog.tsx';
@@ -336,7 +336,9 @@ export function BoardPlanningGanttPage({
             openGroups([form.parent, ...ancestorsOf(ganttTasks, form.parent)]);
             setEditing(null);
             setSelected(task.id);
-            if (isNew) showTask(task.id);
+            if (!isNew) return;
+            showTask(task.id);
+            workArea.current?.focus();
           }}
           onDelete={() => {
             setEditing(null);
