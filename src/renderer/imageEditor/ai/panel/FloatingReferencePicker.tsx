@@ -50,7 +50,7 @@ export function FloatingReferencePicker({ open, boardId, children, onClose, onPi
   useEscape(open, onClose);
   return (
     <>
-      <Popover opened={open} onChange={(next) => !next && onClose()} position="left-start">
+      <Popover opened={open} onChange={(next) => !next && onClose()} position="left-start" trapFocus returnFocus>
         <Popover.Target>
           <span>{children}</span>
         </Popover.Target>
