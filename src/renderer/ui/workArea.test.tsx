@@ -209,6 +209,26 @@ test('users continue their text after they have closed an image viewer', () => {
   leaveBoard();
 });
 
+test('Escape leaves a field also after a click on a button beside it', async () => {
+  act(() =>
+    root.render(
+      <>
+        <div id="board" tabIndex={-1} />
+        <input onKeyDown={({ currentTarget }) => currentTarget.blur()} />
+        <button type="button" />
+      </>,
+    ),
+  );
+  const [board, name, button] = [...document.querySelectorAll<HTMLElement>('#board, input, button')] as HTMLElement[];
+  const leave = followWorkArea(board as HTMLElement);
+  name?.focus();
+  for (const type of ['pointerdown', 'pointerup']) button?.dispatchEvent(new Event(type, { bubbles: true }));
+  name?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  await Promise.resolve();
+  expect(document.activeElement).toBe(board);
+  leave();
+});
+
 test('the browser undoes typing in a field only while that field has the focus', () => {
   act(() =>
     root.render(

@@ -148,7 +148,8 @@ function pressKey(event: KeyboardEvent): void {
   const target = event.target as Element;
   if (key === 'Tab' || key === 'F10') isByKey = true;
   finished = null;
-  if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === place) return;
+  if (target === place) pressed = null;
+  if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === (place ?? workArea.current)) return;
   const isField = target.matches(FIELD);
   // It only closes the list. Shortcuts ignore a key that is handled, and would otherwise deselect what the list is for.
   if (key === 'Escape' && target.matches('[role="combobox"][aria-expanded="true"]')) event.preventDefault();
