@@ -12,7 +12,7 @@ import {
   Trash2,
   Ungroup,
 } from 'lucide-react';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FigureLook } from '../../../../shared/drawing/figures.ts';
 import { FigureLookFields } from '../../../board/figures/FigureLookFields.tsx';
@@ -49,9 +49,7 @@ export function SelectionPanel({ selection }: { selection: SelectionRecord }) {
         <>
           {figure && <FigureFields look={figure} />}
           {review && <ReviewFields key={review.id} review={review} />}
-          {measureName !== undefined && (
-            <MeasureName key={`${selection.id} ${measureName}`} id={selection.id} name={measureName} />
-          )}
+          {measureName !== undefined && <MeasureName key={selection.id} id={selection.id} name={measureName} />}
           {kind === 'table' && <TableFields />}
           <LookFields
             look={look}
@@ -164,34 +162,31 @@ function ReviewFields({ review }: { review: NonNullable<SelectionRecord['review'
           onChange={(status) => change({ status: status as (typeof STATUSES)[number] })}
         />
       </Field>
-      {/* The text can also be changed on the canvas. Without the key, the field would overwrite it with the old one. */}
-      <Memo key={review.memo} memo={review.memo} onSave={(memo) => change({ memo })} />
+      <TextArea label={t('review.memo')} {...useSavedText(review.memo, (memo) => change({ memo }))} />
     </>
   );
 }
 
-function Memo({ memo, onSave }: { memo: string; onSave: (memo: string) => void }) {
-  const { t } = useTranslation('markup');
-  return <TextArea label={t('review.memo')} {...useSavedText(memo, onSave)} />;
-}
-
-/** Returns the props of a text field that saves its text when the user leaves it. */
+/**
+ * Returns the props of a text field that saves its text when the user leaves it. The text can also be changed on the canvas, and
+ * the field then shows the new one.
+ */
 function useSavedText(stored: string, onSave: (text: string) => void) {
-  const typed = useRef(stored);
+  const [text, setText] = useState(stored);
+  const [known, setKnown] = useState(stored);
+  if (stored !== known) {
+    setKnown(stored);
+    setText(stored);
+  }
   const save = () => {
-    const text = typed.current;
-    typed.current = stored;
     if (text !== stored) onSave(text);
   };
   useSaveOnUnmount(save);
-  const onChange = (text: string) => {
-    typed.current = text;
-  };
   const onKeyDown = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>) => {
     const isDone = key === 'Escape' || (key === 'Enter' && currentTarget.matches('input'));
     if (isDone && !nativeEvent.isComposing) currentTarget.blur();
   };
-  return { defaultValue: stored, onChange, onBlur: save, onKeyDown };
+  return { value: text, onChange: setText, onBlur: save, onKeyDown };
 }
 
 function MeasureName({ id, name }: { id: string; name: string }) {
