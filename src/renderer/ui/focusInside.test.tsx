@@ -4,10 +4,11 @@ import { act, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useFocusInside, useFocusOfRemoved } from './focusInside.ts';
+import { returnKeyboard } from './workArea.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-function Viewer() {
+function Viewer({ hasModel = false }) {
   const frame = useRef<HTMLElement>(null);
   const [page, setPage] = useState(1);
   useFocusInside(frame);
@@ -15,6 +16,7 @@ function Viewer() {
     <section ref={frame} tabIndex={-1}>
       <button type="button" disabled={page === 3} onClick={() => setPage(page + 1)} />
       <output key={page} tabIndex={-1} />
+      {hasModel && <canvas tabIndex={-1} data-entry />}
     </section>
   );
 }
@@ -30,6 +32,14 @@ test('keeps the focus in the layer when the focused element is removed or disabl
   button?.focus();
   act(() => button?.click());
   await vi.waitFor(() => expect(document.activeElement).toBe(frame));
+  act(() => root.unmount());
+});
+
+test('returns the keyboard to the model in the layer, which turns with the arrow keys', () => {
+  const root = createRoot(document.body);
+  act(() => root.render(<Viewer hasModel />));
+  returnKeyboard();
+  expect(document.activeElement?.tagName).toBe('CANVAS');
   act(() => root.unmount());
 });
 

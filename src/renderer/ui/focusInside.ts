@@ -9,7 +9,9 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
     // A menu that closes in the same render would otherwise move the focus back to the board, and the next Delete would
     // remove the selected image there.
     queueMicrotask(() => current.focus({ preventScroll: true }));
-    const releases = [followWorkArea(current), keepFocusInside(current)];
+    // The arrow keys turn or move what is shown, also after a click on a button beside it.
+    const resume = () => (current.querySelector<HTMLElement>('[data-entry]') ?? current).focus({ preventScroll: true });
+    const releases = [followWorkArea(current, resume), keepFocusInside(current)];
     return () => {
       for (const release of releases) release();
     };

@@ -106,6 +106,7 @@ export function ModelView({ model, tools }: ModelViewProps) {
         tabIndex={0}
         className={styles.surface}
         aria-label={t('threed.orbit')}
+        data-entry
         onKeyDown={turn}
       />
       {scene === null && (
