@@ -160,7 +160,9 @@ test('sends people and a sketch with the request, and reopens them', async () =>
   await page.mouse.up();
   await page.keyboard.press('t');
   await page.mouse.click(...at(0.7, 0.85));
-  await page.keyboard.type('화분');
+  await page.keyboard.type('화');
+  await page.getByLabel('파란색').click();
+  await page.keyboard.type('분');
   await page.keyboard.press('Enter');
   await button(page, '영역 편집').last().click(SOON);
   await button(page, '요청 수정').waitFor(SOON);

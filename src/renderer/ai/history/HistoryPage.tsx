@@ -141,7 +141,7 @@ export default function HistoryPage() {
           </Button>
         </header>
       ) : (
-        <header className={styles.header}>
+        <header className={styles.header} data-composer>
           <h1>{t('title')}</h1>
           <SearchField className={styles.search} label={t('search')} value={typed} onChange={setTyped} />
           <Select

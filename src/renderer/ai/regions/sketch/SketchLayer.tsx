@@ -107,6 +107,8 @@ export function SketchLayer({ size, marks, drawing }: SketchLayerProps) {
           // biome-ignore lint/a11y/noAutofocus: the user has just clicked to write here
           autoFocus
           className={styles.text}
+          // Choosing a color doesn't end the text.
+          data-composer
           style={{ left: textPlace.x * size.width, top: textPlace.y * size.height }}
           aria-label={t('sketchText')}
           placeholder={t('sketchText')}
