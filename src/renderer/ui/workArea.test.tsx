@@ -61,7 +61,8 @@ test.each([
   ['the menu of a row', 'its entry, so that Delete is not for what is selected on the board', 'board', 'menu', 'layer'],
   ['the menu of a row', 'a text that the user is writing', 'title', 'menu', 'title'],
   ['a tool on the board', 'the part of an image that was clicked there', 'crop', 'tool', 'crop'],
-])('%s returns the keyboard to %s', async (_control, _place, focused, used, next) => {
+  ['a control outside of the list, without a work area,', 'nothing else', 'layer', 'sort', 'sort'],
+])('%s returns the keyboard to %s', async (name, _place, focused, used, next) => {
   act(() =>
     root.render(
       <>
@@ -70,6 +71,7 @@ test.each([
           <button type="button" id="tool" />
         </div>
         <input id="title" />
+        <button type="button" id="sort" />
         <ul>
           <li draggable>
             <button type="button" id="layer" data-entry />
@@ -80,7 +82,7 @@ test.each([
     ),
   );
   const element = (id: string) => document.getElementById(id) as HTMLElement;
-  const leave = followWorkArea(element('board'));
+  const leave = name.includes('without') ? () => {} : followWorkArea(element('board'));
   element(focused).focus();
   const control = element(used);
   control.dispatchEvent(new Event('pointerdown', { bubbles: true }));

@@ -131,8 +131,12 @@ function press({ target }: PointerEvent): void {
   if (composer && !composer.contains(place)) place = areas.length > 0 ? composer.querySelector(TEXT) : null;
   // The menu and the other controls of a row are for its entry. Users who write a text continue there.
   else if (entry && !(place?.isConnected && place.matches(TEXT))) place = entry;
-  // The controls on a board are for what is selected there, and not for an entry of a panel beside it.
-  else if (place?.matches(ENTRY) && area?.contains(pressed) && !area.contains(place)) place = null;
+  // The controls on a board are for what is selected there, and not for an entry of a panel beside it. Without a work area, the
+  // controls outside of the row are for the whole list. Delete must not remove the entry after its order was changed.
+  else if (place?.matches(ENTRY)) {
+    const isElsewhere = area ? area.contains(pressed) && !area.contains(place) : !pressed.closest(LAYER);
+    if (isElsewhere) place = null;
+  }
 }
 
 function release(): void {
