@@ -111,5 +111,5 @@ function holdFocus(content: HTMLElement | null) {
   const title = content?.querySelector('h2');
   if (!content || !title) return;
   if (!content.querySelector('[data-autofocus]')) title.setAttribute('data-autofocus', '');
-  return keepFocusInside(content, title);
+  return keepFocusInside(content, () => title.focus({ preventScroll: true }));
 }

@@ -4,7 +4,6 @@ import { act, useRef, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useFocusInside, useFocusOfRemoved } from './focusInside.ts';
-import { returnKeyboard } from './workArea.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -35,10 +34,10 @@ test('keeps the focus in the layer when the focused element is removed or disabl
   act(() => root.unmount());
 });
 
-test('returns the keyboard to the model in the layer, which turns with the arrow keys', () => {
+test('focuses a model that appears in the layer, because the arrow keys turn it', async () => {
   const root = createRoot(document.body);
-  act(() => root.render(<Viewer hasModel />));
-  returnKeyboard();
+  await act(async () => root.render(<Viewer />));
+  await act(async () => root.render(<Viewer hasModel />));
   expect(document.activeElement?.tagName).toBe('CANVAS');
   act(() => root.unmount());
 });

@@ -6,12 +6,15 @@ export function useFocusInside(layer: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const { current } = layer;
     if (!current) return;
+    const focus = () => {
+      current.focus({ preventScroll: true });
+      // The arrow keys turn or move what is shown, for example a 3D model. It can't be focused before it has loaded.
+      current.querySelector<HTMLElement>('[data-entry]')?.focus({ preventScroll: true, focusVisible: false });
+    };
     // A menu that closes in the same render would otherwise move the focus back to the board, and the next Delete would
     // remove the selected image there.
-    queueMicrotask(() => current.focus({ preventScroll: true }));
-    // The arrow keys turn or move what is shown, also after a click on a button beside it.
-    const resume = () => (current.querySelector<HTMLElement>('[data-entry]') ?? current).focus({ preventScroll: true });
-    const releases = [followWorkArea(current, resume), keepFocusInside(current)];
+    queueMicrotask(focus);
+    const releases = [followWorkArea(current, focus), keepFocusInside(current, focus)];
     return () => {
       for (const release of releases) release();
     };
@@ -41,13 +44,14 @@ export function keepCommandsFromPage(): () => void {
 }
 
 /**
- * Moves the focus to `target` if the focused element is disabled or removed. Otherwise nothing would have the focus,
- * and the next keys would go to the page behind the layer: Delete would remove the selected nodes of a board. Also keeps
- * cut, paste and undo from that page.
+ * Calls `focus` if the focused element is disabled or removed. Otherwise nothing would have the focus, and the next keys would
+ * go to the page behind the layer: Delete would remove the selected nodes of a board. Also calls it when something appears in a
+ * focused layer, and keeps cut, paste and undo from that page.
  */
-export function keepFocusInside(layer: HTMLElement, target: HTMLElement = layer): () => void {
+export function keepFocusInside(layer: HTMLElement, focus: () => void): () => void {
   const observer = new MutationObserver(() => {
-    if (document.activeElement?.matches('body, :disabled')) target.focus({ preventScroll: true });
+    const { activeElement } = document;
+    if (activeElement === layer || activeElement?.matches('body, :disabled')) focus();
   });
   observer.observe(layer, { subtree: true, childList: true, attributeFilter: ['disabled'] });
   const releaseCommands = keepCommandsFromPage();
