@@ -60,6 +60,7 @@ test.each([
 test.each([
   ['the menu of a row', 'its entry, so that Delete is not for what is selected on the board', 'board', 'menu', 'layer'],
   ['the menu of a row', 'a text that the user is writing', 'title', 'menu', 'title'],
+  ['the menu of a row', 'an address that the user is writing', 'address', 'menu', 'address'],
   ['a tool on the board', 'the part of an image that was clicked there', 'crop', 'tool', 'crop'],
   ['a control outside of the list, without a work area,', 'nothing else', 'layer', 'sort', 'sort'],
 ])('%s returns the keyboard to %s', async (name, _place, focused, used, next) => {
@@ -71,6 +72,7 @@ test.each([
           <button type="button" id="tool" />
         </div>
         <input id="title" />
+        <input id="address" type="url" />
         <button type="button" id="sort" />
         <ul>
           <li draggable>

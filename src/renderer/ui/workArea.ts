@@ -15,7 +15,7 @@ interface WorkArea {
 /** Text fields that users write in. Numbers and lists are only settings of what the user works on. */
 const TEXT =
   'textarea, [contenteditable]:not([contenteditable="false"]), ' +
-  'input:is(:not([type]), [type="text"], [type="search"]):not([readonly], [inputmode], [aria-haspopup])';
+  'input:is(:not([type]), [type="text"], [type="search"], [type="url"]):not([readonly], [inputmode], [aria-haspopup])';
 /** Contains a text field with its own controls, such as an AI prompt. They return the keyboard to that field. */
 const COMPOSER = '[data-composer]';
 /**
