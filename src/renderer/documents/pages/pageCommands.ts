@@ -55,6 +55,7 @@ export async function createPage(boardId: ProjectId, canvas: string | null = nul
 
 /** Until the next page is open, what the user types at once would be written into the previous one. */
 function leaveText(): void {
+  store.setState({ leftPageId: store.getState().selectedPageId });
   workArea.current?.blur();
   getSelection()?.removeAllRanges();
 }
@@ -218,6 +219,7 @@ export async function attempt(
     await task();
   } catch (error) {
     console.warn('[pages] a change failed:', error);
+    store.setState({ leftPageId: null });
     const known = {
       page_edit_locked: 'isLocked',
       page_edit_forbidden: 'forbidden',

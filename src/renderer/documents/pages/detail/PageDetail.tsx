@@ -107,7 +107,7 @@ export function PageDetail({ pageId, boardId, canEdit }: PageDetailProps) {
         <FindBar surface={surface} />
         {view.hasRuler && <PageRuler surface={surface.current} isReady={isReady} />}
         {isUrgent && banners}
-        <main className={styles.scroll}>
+        <main className={styles.scroll} inert={state.leftPageId === pageId}>
           <article
             className={styles.detail}
             style={{ '--page-zoom': view.zoom } as CSSProperties}

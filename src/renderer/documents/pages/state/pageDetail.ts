@@ -77,7 +77,7 @@ export function createPageDetail({
 
     async openPage(pageId: string): Promise<void> {
       const opened = session.openDocument(pageId);
-      store.setState({ selectedPageId: pageId, detailOpen: true, detailFlushHandler: session.flush });
+      store.setState({ selectedPageId: pageId, leftPageId: null, detailOpen: true, detailFlushHandler: session.flush });
       await opened;
     },
 

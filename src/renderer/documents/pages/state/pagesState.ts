@@ -12,6 +12,8 @@ export interface PagesState extends SessionState {
   /** List entries without content. Boards whose list is not loaded yet are missing. */
   pagesByBoard: Readonly<Record<string, readonly PageRecord[]>>;
   selectedPageId: string | null;
+  /** The open page, while the user waits for a new one. It ignores what the user types for the new one. */
+  leftPageId: string | null;
   detailOpen: boolean;
   /** The page for which this window has the edit lease. */
   editingPageId: string | null;
@@ -30,6 +32,7 @@ const RESET: Omit<PagesState, 'contentReloadToken'> = {
   pendingOpenPage: null,
   pagesByBoard: {},
   selectedPageId: null,
+  leftPageId: null,
   detailOpen: false,
   editingPageId: null,
   loading: false,
