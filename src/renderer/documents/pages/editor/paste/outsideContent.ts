@@ -36,7 +36,7 @@ export function takeOutsideContent(editor: PageEditorCore, data: DataTransfer, b
   const { body } = parse(html);
   // Browsers and Word also copy a single image as an address, which other programs often can't read.
   if (images.length > 0 && !body.textContent.trim()) {
-    void insertPictures(editor, images, insert);
+    void insertPictures(images, insert);
     return true;
   }
   const pasteHTML = (content: string) => {

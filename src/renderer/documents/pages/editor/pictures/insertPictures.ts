@@ -1,4 +1,5 @@
 /** Uploads images and inserts them at the cursor, with messages about failures. */
+import { trackPosition } from '@blocknote/core';
 import { codedError, codeOf } from '../../../../../shared/errors/codedError.ts';
 import { chooseFiles, invokeMain } from '../../../../bridge/index.ts';
 import { i18n } from '../../../../locales/index.ts';
@@ -38,23 +39,26 @@ export function insertAtCursor(editor: PageEditorCore, blockId: string | null = 
 
 export async function choosePictures(editor: PageEditorCore): Promise<void> {
   const insert = insertAtCursor(editor);
-  await insertPictures(editor, await chooseFiles(FILES), insert);
+  await insertPictures(await chooseFiles(FILES), insert);
 }
 
-export async function insertPictures(editor: PageEditorCore, files: readonly File[], insert: Insert): Promise<void> {
+export async function insertPictures(files: readonly File[], insert: Insert): Promise<void> {
   await uploadAll(files, (url, name) => insert([{ type: 'image', props: { url, name } }]));
-  editor.focus();
 }
 
-/** Inserts images within the current line. */
+/** Inserts images within the current line. The user may continue elsewhere during an upload. */
 export async function chooseInlinePictures(editor: PageEditorCore): Promise<void> {
-  await uploadAll(await chooseFiles(FILES), (url, name) => {
+  const files = await chooseFiles(FILES);
+  if (files.length === 0) return;
+  leaveSelectedBlock(editor);
+  let place = trackPosition(editor, editor.prosemirrorState.selection.to);
+  await uploadAll(files, (url, name) => {
     if (editor.headless) throw codedError(PAGE_CLOSED);
-    leaveSelectedBlock(editor);
-    const image = { type: 'inlineImage', props: { url, name, previewWidth: INLINE_WIDTH } } as const;
-    editor.insertInlineContent([image], { updateSelection: true });
+    const image = editor.pmSchema.node('inlineImage', { url, name, previewWidth: INLINE_WIDTH });
+    const start = place();
+    editor.transact((change) => change.insert(start, image));
+    place = trackPosition(editor, start + image.nodeSize);
   });
-  editor.focus();
 }
 
 async function uploadAll(files: readonly File[], insert: (url: string, name: string) => void): Promise<void> {
