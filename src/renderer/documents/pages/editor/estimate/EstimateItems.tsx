@@ -80,6 +80,7 @@ export function EstimateItems({ model, design, sums }: EstimateItemsProps) {
                     type="button"
                     tabIndex={-1}
                     className={styles.field}
+                    data-entry
                     onClick={({ currentTarget }) => {
                       // The next keys would otherwise change the field that was edited before.
                       currentTarget.focus({ preventScroll: true });

@@ -43,9 +43,13 @@ export function useEstimateFocus(history: EstimateHistory) {
       if (event.inputType === 'historyUndo') step('undo', event);
       else if (event.inputType === 'historyRedo') step('redo', event);
     };
+    // Fields cut their own text. After a click beside them, the page would cut the whole estimate.
+    const onCut = (event: Event) => event.stopPropagation();
+    current.addEventListener('cut', onCut);
     current.addEventListener('keydown', onKeyDown, { capture: true });
     current.addEventListener('beforeinput', onInput, { capture: true });
     return () => {
+      current.removeEventListener('cut', onCut);
       current.removeEventListener('keydown', onKeyDown, { capture: true });
       current.removeEventListener('beforeinput', onInput, { capture: true });
     };
