@@ -110,9 +110,7 @@ function afterAction(state: State, action: Action): State | null {
       return line ? then(withCaret(now, line.end)) : null;
     case 'check': {
       const next = { checkListItem: 'checked', checked: 'checkListItem' }[now.kinds[action.block] ?? ''];
-      // The cursor moves to the start of the line.
-      const start = now.text.split('\n').slice(0, action.block).join('\n').length + Math.min(1, action.block);
-      return next ? then(insert(withCaret(withKind(now, action.block, next), start), action.text)) : null;
+      return next ? then(insert(withKind(now, action.block, next), action.text)) : null;
     }
     case 'copy':
     case 'cut':

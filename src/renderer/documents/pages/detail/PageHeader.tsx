@@ -113,7 +113,6 @@ function IconField({ page, disabled }: { page: PageRecord | null; disabled: bool
   const [isOpen, setOpen] = useState(false);
   const choose = (icon: string | null) => {
     setOpen(false);
-    focusText();
     if (page) void changePageIcon(page.id, icon);
   };
   return (

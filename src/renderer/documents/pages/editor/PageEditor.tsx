@@ -22,6 +22,7 @@ import { isFlagOn } from '../../../bridge/index.ts';
 import { i18n } from '../../../locales/index.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { followWorkArea } from '../../../ui/workArea.ts';
+import { KeptSelection } from './KeptSelection.tsx';
 import { CellMenu } from './layout/CellMenu.tsx';
 import { cellLines } from './layout/cellLines.ts';
 import { followTables } from './layout/followTables.ts';
@@ -148,7 +149,7 @@ export default function PageEditor(props: PageEditorProps) {
   }, [editor]);
   useEffect(() => {
     const { domElement } = editor;
-    return editable && domElement ? followWorkArea(domElement) : undefined;
+    return editable && domElement ? followWorkArea(domElement, () => editor.focus()) : undefined;
   }, [editor, editable]);
 
   useEffect(() => {
@@ -219,11 +220,13 @@ function PageFormattingToolbar() {
   const editor = useBlockNoteEditor() as unknown as PageEditorCore;
   const isInTable = useEditorState({ editor, selector: () => selectedCellRect(editor.prosemirrorState) !== null });
   return (
-    <FormattingToolbar>
-      {isInTable ? <CellMenu /> : <SpacingMenu />}
-      <TextTypeSelect />
-      {getFormattingToolbarItems().filter(({ key }) => !UNFIT_BUTTONS.includes(key ?? ''))}
-    </FormattingToolbar>
+    <KeptSelection>
+      <FormattingToolbar>
+        {isInTable ? <CellMenu /> : <SpacingMenu />}
+        <TextTypeSelect />
+        {getFormattingToolbarItems().filter(({ key }) => !UNFIT_BUTTONS.includes(key ?? ''))}
+      </FormattingToolbar>
+    </KeptSelection>
   );
 }
 

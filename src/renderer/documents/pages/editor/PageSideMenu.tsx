@@ -19,6 +19,7 @@ import { type ComponentProps, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { recordOf } from '../../../../shared/records/looseValues.ts';
 import { selectBlockForHandle } from './currentBlock.ts';
+import { KeptSelection } from './KeptSelection.tsx';
 import type { PageEditorCore } from './pageSchema.tsx';
 import { groupOf, joinPictures, neighborOf, separatePictures } from './pictures/sideBySide.ts';
 
@@ -87,8 +88,10 @@ function PageBlockHandleMenu() {
     <DragHandleMenu>
       <RemoveBlockItem>{words.delete_menuitem}</RemoveBlockItem>
       <BlockColorsItem>{words.colors_menuitem}</BlockColorsItem>
-      <TableRowHeaderItem>{words.header_row_menuitem}</TableRowHeaderItem>
-      <TableColumnHeaderItem>{words.header_column_menuitem}</TableColumnHeaderItem>
+      <KeptSelection>
+        <TableRowHeaderItem>{words.header_row_menuitem}</TableRowHeaderItem>
+        <TableColumnHeaderItem>{words.header_column_menuitem}</TableColumnHeaderItem>
+      </KeptSelection>
       <SideBySideMenuItem />
     </DragHandleMenu>
   );

@@ -16,6 +16,7 @@ import {
 } from '@blocknote/react';
 import { Columns3, Eraser, Redo2, Undo2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { KeptSelection } from '../KeptSelection.tsx';
 import { CellMenu } from '../layout/CellMenu.tsx';
 import { SpacingMenu } from '../layout/SpacingMenu.tsx';
 import { clearTableCells, evenColumnWidths, selectedCellRect } from '../layout/tableCommands.ts';
@@ -52,9 +53,11 @@ export function PageRibbon({ place }: { place: HTMLElement }) {
           <BasicTextStyleButton key={style} basicTextStyle={style} />
         ))}
         <ColorStyleButton />
-        {(['left', 'center', 'right'] as const).map((alignment) => (
-          <TextAlignButton key={alignment} textAlignment={alignment} />
-        ))}
+        <KeptSelection>
+          {(['left', 'center', 'right'] as const).map((alignment) => (
+            <TextAlignButton key={alignment} textAlignment={alignment} />
+          ))}
+        </KeptSelection>
         {isInTable ? (
           <>
             <CellMenu />

@@ -32,10 +32,7 @@ export function TextTypeSelect() {
         text: name,
         icon: <Icon size={16} />,
         isSelected: index === selected,
-        onClick() {
-          editor.focus();
-          setTextType(editor, textType);
-        },
+        onClick: () => void setTextType(editor, textType),
       }))}
     />
   );

@@ -34,6 +34,11 @@ export const safeTyping = createExtension(({ editor: anyEditor }) => {
           return tr.setSelection(endOfCell(selection.$headCell));
         },
         props: {
+          // The editor would move the cursor to the line of a checkbox that the user ticks.
+          handleDOMEvents: {
+            mousedown: (_, { target }) =>
+              target instanceof Element && target.closest('button, [type="checkbox"]') !== null,
+          },
           handleKeyDown({ state }, { key, repeat, ctrlKey, metaKey, altKey }) {
             if (!ctrlKey && !metaKey && !altKey && (key.length === 1 || key === 'Process')) leaveSelectedBlock(editor);
             // A held key would first select the block beside the text, and then delete it.
