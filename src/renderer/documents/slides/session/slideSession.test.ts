@@ -519,6 +519,19 @@ test('saves the preview of an edited page before another page is added', async (
   expect(calls.filter((call) => call.startsWith('save'))).toEqual(['save-page', 'save-preview']);
 });
 
+test('renames a page although the user goes on typing while its last letters are saved', async () => {
+  const { session, drawn, titles } = await openSession();
+  session.changed();
+  Object.defineProperty(drawn, 'objects', {
+    get() {
+      queueMicrotask(session.changed);
+      return ['Oak'];
+    },
+  });
+  await session.updatePage({ pageTitle: 'Plan' });
+  expect(titles).toEqual({ page_1: 'Plan' });
+});
+
 test('gives a new title to its own page if the user opens another one at the same time', async () => {
   const { session, titles } = await openSession();
   const opened = session.openPage('page_2');

@@ -174,7 +174,7 @@ export function createSlideSession(
   async function reload(): Promise<void> {
     isReloadDue = false;
     await withoutInput(async () => {
-      isReloadDue = !(await flush({ isLeaving: accessUnder(get().server) !== 'editing' }));
+      isReloadDue = !(await flush({ isLeaving: accessUnder(get().server) !== 'editing' })) || isPageDirty;
       if (!isReloadDue) await runQueued(loadAgain).catch(showFailure);
     });
   }
@@ -205,14 +205,18 @@ export function createSlideSession(
     previewSoon.schedule();
   }
 
-  async function savePage({ withPreview = false } = {}): Promise<void> {
+  /** Returns false if that failed. What the user types meanwhile is saved later. */
+  async function savePage({ withPreview = false } = {}): Promise<boolean> {
     const { document, isMasterOpen, saveState, access } = get();
     const sendsPreview = withPreview && isPreviewOld && !isMasterOpen;
-    if (!document || !source || !isOnCanvas() || saveState === 'conflict') return;
+    if (!document || !source || !isOnCanvas() || saveState === 'conflict') return !isPageDirty;
     // Without edit access, changes from before it was lost are still saved. They end up in a copy.
-    if (!isPageDirty && !(sendsPreview && access === 'editing')) return;
+    if (!isPageDirty && !(sendsPreview && access === 'editing')) return true;
     const previewDataUrl = sendsPreview ? source.preview() : null;
-    if (!isPageDirty) return savePreview(document, previewDataUrl);
+    if (!isPageDirty) {
+      await savePreview(document, previewDataUrl);
+      return true;
+    }
     const { overlayJson, measure, viewport } = source.content();
     const { activePageId, pageRevision, masterPage } = document;
     const canvasBackground = newBackground;
@@ -247,11 +251,13 @@ export function createSlideSession(
         set({ saveState: 'saved', error: null });
         if (isReloadDue) void reload();
       }
+      return true;
     } catch (error) {
       isPageDirty = true;
       if (sendsPreview) isPreviewOld = true;
       showFailure(error);
       retries.later();
+      return false;
     }
   }
 
@@ -309,7 +315,9 @@ export function createSlideSession(
     source?.settle({ isLeaving });
     await source?.waitForInserts();
     source?.settle({ isLeaving });
-    return saveDrawn({ withPreview });
+    saveSoon.cancel();
+    const isSaved = await runQueued(() => savePage({ withPreview }));
+    return isLeaving ? !isPageDirty : isSaved;
   }
 
   /**
