@@ -25,7 +25,7 @@ const KIND_NAMES = ['text', 'cell', 'callout', 'bubble', 'shape'] as const satis
 const WORDS = ['Oak', '마루', '12', ' red', 'ht'] as const;
 /** Texts that are wrapped have several lines for Home and End. */
 const MAX_LENGTH = 5;
-const CONTROLS = ['굵게', '기울임', '가운데 맞춤', '맨 앞으로', '확대', '글자 크기', '글꼴', '투명도', '색'] as const;
+const CONTROLS = ['굵게', '기울임', '가운데', '맨 앞으로', '확대', '글자 크기', '글꼴', '투명도', '색'] as const;
 
 interface WrittenText {
   kind: Kind;
