@@ -146,6 +146,7 @@ function Divider({ share, onChange }: { share: number; onChange: (share: number)
       role="slider"
       tabIndex={0}
       aria-label={t('viewer.divider')}
+      data-entry
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={Math.round(share * 100)}
