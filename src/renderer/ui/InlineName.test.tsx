@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { InlineName } from './InlineName.tsx';
 import { useUnchangedWhileRenaming } from './renaming.ts';
+import { followKeyboard, followWorkArea, returnKeyboard } from './workArea.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -43,6 +44,20 @@ test.each(['a', 'button'] as const)('focuses the <%s> of the renamed item after 
   const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true });
   act(() => void list.querySelector('input')?.dispatchEvent(enter));
   await vi.waitFor(() => expect(document.activeElement?.localName).toBe(Item));
+  act(() => root.unmount());
+});
+
+test('users continue their text after they have renamed something else', () => {
+  const releases = [followKeyboard(), followWorkArea(document.body)];
+  const screen = document.body.appendChild(document.createElement('main'));
+  const root = createRoot(screen);
+  act(() => root.render([<textarea key={0} />]));
+  const text = screen.querySelector('textarea');
+  text?.focus();
+  act(() => root.render([<textarea key={0} />, <InlineName key={1} name="Oak" label="Name" onDone={() => {}} />]));
+  returnKeyboard();
+  expect(document.activeElement).toBe(text);
+  for (const release of releases) release();
   act(() => root.unmount());
 });
 

@@ -61,6 +61,7 @@ export function InlineName({ name, label, maxLength = 120, returnTo, onDone }: I
       aria-label={label}
       maxLength={maxLength}
       data-own-escape
+      data-inline-name
       // biome-ignore lint/a11y/noAutofocus: the user has just chosen to rename
       autoFocus
       onFocus={(event) => event.currentTarget.select()}

@@ -23,6 +23,8 @@ const COMPOSER = '[data-composer]';
  * what is selected in the work area.
  */
 const ENTRY = '[data-entry]';
+/** Renames something in between. Afterwards, users continue their text. */
+const NAME = '[data-inline-name]';
 /** These keep the keyboard until they are closed. */
 const LAYER = '[aria-modal="true"], [role="menu"], [role="listbox"]';
 const HOLDS_KEYBOARD = `${LAYER}, ${ENTRY}`;
@@ -187,7 +189,7 @@ function arrive({ target, relatedTarget: left }: FocusEvent): void {
 }
 
 function isPlace(element: HTMLElement): boolean {
-  if (element.closest(`${LAYER}, [role="dialog"]`)) return false;
+  if (element.closest(`${LAYER}, ${NAME}, [role="dialog"]`)) return false;
   return element.matches(ENTRY) || (element.matches(TEXT) && (areas.length > 0 || element.closest(COMPOSER) !== null));
 }
 
