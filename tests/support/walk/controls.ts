@@ -13,7 +13,7 @@ export interface Control {
   state: string;
   /** Whether it is a text field, which people only use to write there. */
   isPlace: boolean;
-  /** It is the same for controls that only differ in their name. */
+  /** It is the same for controls that take and return the keyboard in the same way. */
   kind: string;
 }
 
@@ -61,16 +61,19 @@ export async function operate(page: Page, typist: Typist, name: string, use: Use
   return true;
 }
 
-/** Runs in the page, so it can't use anything else of this file. */
+/** Links lead to another page, so they are not listed. Runs in the page, and can't use anything else of this file. */
 function findControls(): FoundControl[] {
   const roles =
-    'button checkbox combobox link menuitem menuitemcheckbox menuitemradio option radio slider spinbutton switch tab';
-  const selector = ['button, input, select, a[href]', ...roles.split(' ').map((role) => `[role="${role}"]`)].join();
+    'button checkbox combobox menuitem menuitemcheckbox menuitemradio option radio slider spinbutton switch tab';
+  const selector = ['button, input, select', ...roles.split(' ').map((role) => `[role="${role}"]`)].join();
   const found: FoundControl[] = [];
   const counts = new Map<string, number>();
   for (const element of document.querySelectorAll<HTMLElement>(selector)) {
     // Entries of lists are selected on purpose, and a script can't use the color picker of the system.
     if (element.matches('[data-entry], [type="color"]')) continue;
+    // Controls of another text lead there.
+    const composer = element.closest('[data-composer]');
+    if (composer && !composer.contains(document.activeElement)) continue;
     if (element.closest(':disabled, [aria-disabled="true"], [data-disabled="true"], [inert]')) continue;
     const target = targetOf(element);
     if (!target || !isReachable(target)) continue;
@@ -81,6 +84,8 @@ function findControls(): FoundControl[] {
     // After Enter, people go on typing in a search.
     const isSearch = element.matches('[type="search"]');
     const isSlider = role === 'slider' || element.matches('[type="range"]');
+    // Each palette has controls of its own.
+    const popup = element.getAttribute('aria-haspopup');
     const words = nameOf(element).replace(/\s+/g, ' ').trim().slice(0, 40);
     const name = `${role || element.localName} "${words}"`;
     const count = (counts.get(name) ?? 0) + 1;
@@ -91,7 +96,7 @@ function findControls(): FoundControl[] {
       uses: isSearch ? ['Escape'] : isField ? ['Enter', 'Escape'] : isSlider ? ['drag'] : ['click'],
       state: stateOf(element),
       isPlace: isField && !isSearch && !element.matches('[inputmode], [aria-haspopup], [role="dialog"] *'),
-      kind: [role, element.localName, element.getAttribute('aria-haspopup'), element.className].join(' '),
+      kind: [role || element.localName, element.tabIndex, popup, popup === 'dialog' && words].join(' '),
     });
   }
   return found;

@@ -33,7 +33,10 @@ export function walkedImage({ page, projectId }: TypingDesk): WalkedEditor {
     },
     duplicate: 'Control+j',
     tool: '[data-tool][aria-pressed="true"]',
-    exceptions: [[/^button "(oakfloor|배경)( 픽셀 편집)?"/, 'selects a layer']],
+    exceptions: [
+      [/^button "(oakfloor|배경)( 픽셀 편집)?"/, 'selects a layer'],
+      [/"래스터화"/, 'turns the text into pixels'],
+    ],
     read: () =>
       page.evaluate(
         async ([selector, word]) => {
@@ -49,7 +52,7 @@ export function walkedImage({ page, projectId }: TypingDesk): WalkedEditor {
             id: row.dataset.layer ?? '',
             text: (row.dataset.selected && written) || row.textContent.trim(),
             // The canvas doesn't tell which layer has moved. Only one can.
-            look: row.textContent.includes(word) ? new Uint8Array(digest).join() : '',
+            look: row.textContent.includes(word) ? row.outerHTML + new Uint8Array(digest).join() : '',
           }));
         },
         [CANVAS, WORD] as const,

@@ -37,6 +37,7 @@ export async function walkedTours({ program, page: main }: TypingDesk): Promise<
     },
     texts: { 'a title': write('제목'), 'a description': write('설명') },
     items: { hotspot: () => addPoint({ x: 300, y: 300 }) },
+    exceptions: [[/ 정렬", writing in a title/, 'is for the description']],
     itemKeys: ['delete', 'undo'],
     read: () =>
       page.evaluate(() =>
@@ -46,7 +47,14 @@ export async function walkedTours({ program, page: main }: TypingDesk): Promise<
             ? document.querySelectorAll<HTMLInputElement>('aside :is([aria-label="설명"], input:not([type]))')
             : [];
           const texts = Array.from(fields, ({ value, textContent }) => value ?? textContent.replaceAll('\u00a0', ' '));
-          return { id: String(index), text: texts.join('|'), look: point.innerHTML };
+          const settings = Array.from(document.querySelectorAll('aside :is([aria-pressed], input)'), (setting) =>
+            'checked' in setting ? setting.checked : setting.ariaPressed,
+          );
+          return {
+            id: String(index),
+            text: texts.join('|'),
+            look: [point.innerHTML, point.dataset.selected && settings],
+          };
         }),
       ),
   };

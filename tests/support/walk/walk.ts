@@ -31,7 +31,10 @@ export interface WalkedEditor {
   duplicate?: string;
   /** The names of the keys that work with a selected item, if not all do. */
   itemKeys?: readonly string[];
-  /** Controls that lead elsewhere although this can't be seen on the screen, with the reason. They are not used. */
+  /**
+   * Controls that lead elsewhere although this can't be seen on the screen, with the reason. They are not used. The pattern can
+   * also contain the place: `button "Bold", writing in a title`.
+   */
   exceptions?: readonly Exception[];
 }
 
@@ -54,13 +57,20 @@ interface Place {
   name: string;
   begin(): Promise<void>;
   nexts: readonly NextKeys[];
-  /** The names of controls that were already used elsewhere. */
-  known: readonly string[];
+  /** The names of the controls beside the document. They do the same for each kind of text, so only the first one uses them. */
+  shared: readonly string[];
+  isFirst: boolean;
+  /** The kinds of controls that were used in such a place. */
+  kinds: Set<string>;
   /** The screen before a control is used. */
   start?: Screen;
 }
 
-type Step = readonly [control: string, use: Use];
+interface Step {
+  control: string;
+  use: Use;
+  kind: string;
+}
 
 interface Attempt {
   /** `OK`, the reason why the keys may go elsewhere, or the fault. */
@@ -95,42 +105,51 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
 
   async function placesOf({ texts, items }: WalkedEditor): Promise<Place[]> {
     await openNew();
-    // Most controls beside the document do the same for all texts.
     const shared = (await lookAt(page)).controls.map(({ name }) => withoutNumbers(name));
-    const inTexts = Object.entries(texts).map(([name, begin], index) => ({
-      name: `writing in ${name}`,
-      begin,
-      nexts: NEXT_IN_TEXT,
-      known: index > 0 ? shared : [],
-    }));
-    const withItems = Object.entries(items).map(([name, begin], index) => ({
-      name: `${name} selected`,
-      begin,
-      nexts: nextWithItem(editor.duplicate).filter(({ name: key }) => editor.itemKeys?.includes(key) ?? true),
-      known: index > 0 ? shared : [],
-    }));
-    return [...inTexts, ...withItems];
+    const itemKeys = nextWithItem(editor.duplicate).filter(({ name }) => editor.itemKeys?.includes(name) ?? true);
+    const [textKinds, itemKinds] = [new Set<string>(), new Set<string>()];
+    return [
+      ...Object.entries(texts).map(([text, begin], index) => ({
+        name: `writing in ${text}`,
+        begin,
+        nexts: NEXT_IN_TEXT,
+        kinds: textKinds,
+        shared,
+        isFirst: index === 0,
+      })),
+      ...Object.entries(items).map(([item, begin], index) => ({
+        name: `${item} selected`,
+        begin,
+        nexts: itemKeys,
+        kinds: itemKinds,
+        shared,
+        isFirst: index === 0,
+      })),
+    ];
   }
 
   async function walkFrom(place: Place): Promise<void> {
-    const kinds = new Set<string>();
-    const paths: Step[][] = [[]];
+    const paths: (readonly Step[])[] = [[]];
     for (const [index, path] of paths.entries()) {
-      const name = [place.name, ...path.map((step) => step.join(' '))].join(' > ');
+      const name = [place.name, ...path.map(({ control, use }) => `${control} ${use}`)].join(' > ');
+      const kind = path.at(-1)?.kind;
       const next = place.nexts[index % place.nexts.length];
       const isWanted = path.length === 0 || name.includes(filter) || filter.startsWith(name);
-      if (!next || !isWanted) continue;
-      const { result, isFault, opened } = await attempt(place, path, next);
+      if (!next || !isWanted || (isShort && kind && place.kinds.has(kind))) continue;
+      const { result, isFault = false, opened } = await attempt(place, path, next);
       canContinue = result === OK;
+      // A control that leads elsewhere says nothing about the others of its kind.
+      if (kind && (canContinue || isFault || path.length > 1)) place.kinds.add(kind);
       const line = `${name}, ${next.name}: ${result}`;
-      await report?.(line, isFault === true);
+      await report?.(line, isFault);
       if (isFault) faults.push(line);
       if (path.length === LONGEST_PATH) continue;
-      for (const { name: control, kind, uses, isPlace } of opened) {
-        const isKnown = place.known.includes(withoutNumbers(control)) || (isShort && kinds.has(kind));
-        if (isKnown || (isPlace && path.length === 0)) continue;
-        kinds.add(kind);
-        paths.push(...uses.map((use) => [...path, [control, use] as const]));
+      const isShared = ({ name }: Control) => place.shared.includes(withoutNumbers(name));
+      const own = opened.filter((control) => !isShared(control));
+      for (const control of place.isFirst ? [...own, ...opened.filter(isShared)] : own) {
+        if (control.isPlace && path.length === 0) continue;
+        const steps = control.uses.map((use) => ({ control: control.name, use, kind: `${control.kind} ${use}` }));
+        paths.push(...steps.map((step) => [...path, step]));
       }
     }
   }
@@ -145,13 +164,14 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   }
 
   async function use(place: Place, path: readonly Step[], next: NextKeys, isNew: boolean): Promise<Attempt> {
-    const [, reason] = exceptions.find(([control]) => control.test(path.at(-1)?.[0] ?? '')) ?? [];
+    const used = `${path.at(-1)?.control}, ${place.name}`;
+    const [, reason] = exceptions.find(([control]) => control.test(used)) ?? [];
     if (reason) return { result: reason, opened: [] };
     const start = await begin(place, next, isNew);
     const typist = await createTypist(page, random);
-    const used = usedItem(await editor.read());
+    const item = usedItem(await editor.read());
     let [before, screen]: [Screen | null, Screen] = [null, start];
-    for (const [control, use] of path) {
+    for (const { control, use } of path) {
       before = screen;
       if (!(await operate(page, typist, control, use))) return { result: 'not found again', opened: [] };
       screen = await lookAt(page, editor.tool);
@@ -168,7 +188,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
     if (screen.isCovered) return { result: 'stays open', opened: [] };
     if (screen.isInNewField) return { result: 'opens a field', opened };
     const content = await editor.read();
-    const { id } = usedItem(content, used?.id) ?? {};
+    const { id } = usedItem(content, item?.id) ?? {};
     if (id === undefined) return { result: 'removes it', opened: [] };
     await typist.send(next.keys);
     return { ...(await check(id, { content, screen, next })), opened };
