@@ -111,7 +111,6 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
             key={sheetId}
             title={title}
             disabled={!isEditable || isLoading}
-            onDone={() => editor.current?.focus()}
           />
         }
       >
@@ -168,7 +167,7 @@ export default function SheetPage({ params: { id = '', sheet: sheetId = '', canv
   );
 }
 
-function TitleField({ title, disabled, onDone }: { title: string; disabled: boolean; onDone: () => void }) {
+function TitleField({ title, disabled }: { title: string; disabled: boolean }) {
   const { t } = useTranslation('sheets');
   const field = useRef<HTMLInputElement>(null);
   // The server stores this default for sheets without a title.
@@ -192,7 +191,6 @@ function TitleField({ title, disabled, onDone }: { title: string; disabled: bool
         // Otherwise, the cell would also receive the key.
         event.preventDefault();
         event.currentTarget.blur();
-        onDone();
       }}
     />
   );
@@ -214,7 +212,7 @@ function SheetMenu({ row, title, canEdit, editor }: SheetMenuProps) {
     const opened = editor.current;
     if (isSaving || !opened) return;
     setSaving(true);
-    await write(opened.finishTyping().then(opened.snapshot)).finally(() => setSaving(false));
+    await write(opened.calculated()).finally(() => setSaving(false));
   }
 
   const menu = (): MenuGroup[] => [

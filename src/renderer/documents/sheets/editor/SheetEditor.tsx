@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { WorkbookSnapshot } from '../../../../shared/office/workbookSnapshot.ts';
 import { useBoardTheme } from '../../../ui/appearance.ts';
 import { addToast, Opening } from '../../../ui/index.ts';
+import { followWorkArea } from '../../../ui/workArea.ts';
 import { sheets } from '../state/index.ts';
 import styles from './SheetEditor.module.css';
 import { createWorkbookEditor, type EditorPlace, type WorkbookEditor } from './workbookEditor.ts';
@@ -101,6 +102,10 @@ function OpenWorkbook({ workbook, isCurrent, place: previousPlace, editable, onE
   }, []);
   useEffect(() => void editor?.setEditable(editable), [editor, editable]);
   useEffect(() => editor?.setDark(isDark), [editor, isDark]);
+  useEffect(
+    () => (container.current && editor ? followWorkArea(container.current, editor.focus) : undefined),
+    [editor],
+  );
   return (
     <div className={styles.editor} ref={container} data-sheet-editor>
       {!editor && <Opening />}

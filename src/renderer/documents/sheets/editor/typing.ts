@@ -9,6 +9,7 @@
  * Enter and Tab finish the cell in each state, and lead on from it.
  */
 import {
+  CopySheetCommand,
   DeviceInputEventType,
   DocSelectionManagerService,
   ExpandSelectionCommand,
@@ -16,6 +17,7 @@ import {
   IEditorBridgeService,
   IEditorService,
   InsertColCommand,
+  InsertFunctionOperation,
   InsertRowCommand,
   IRefSelectionsService,
   IShortcutService,
@@ -109,6 +111,8 @@ function followOpenCell(api: FUniver, injector: Injector): void {
     // The editor writes chosen cells with the command that also colors the text.
     if (id === ReplaceTextRunsCommand.id && params.body.dataStream !== typedText() && isChoosing())
       chosen = params.body.dataStream;
+    // The sum button would replace the open text.
+    if (id === InsertFunctionOperation.id && bridge.isVisible().visible && typedText()) command.cancel = true;
     if (id === SetCellEditVisibleArrowOperation.id) passed = typedText();
     if (id === SetCellEditVisibleOperation.id) {
       // Choosing the same cell twice can be a double-click. The editor would then consider the formula as unchanged.
@@ -196,21 +200,22 @@ function leadOnFromCell(api: FUniver): void {
 
 /**
  * What is typed after these commands belongs into the selected cell. The editor would select the whole table that was sorted, the
- * source of a copy, or the whole new row or column, so that the next text would replace another cell.
+ * source of a copy, the first cell of a copied tab, or the whole new row or column. The next text would replace another one.
  */
 function keepSelection(api: FUniver): void {
-  const isCopy = (id: string) => id === SheetCopyDownCommand.id || id === SheetCopyRightCommand.id;
+  const copies: readonly string[] = [SheetCopyDownCommand.id, SheetCopyRightCommand.id, CopySheetCommand.id];
   // The commands of the menus only differ in their ends.
   const isSort = (id: string) => id.startsWith(`${SortRangeCommand.id}-`);
   const isInsertion = (id: string) => id === InsertRowCommand.id || id === InsertColCommand.id;
   let selected: IRange | undefined;
   api.addEvent(api.Event.BeforeCommandExecute, ({ id }) => {
-    if (isCopy(id) || isSort(id) || isInsertion(id)) selected = api.getActiveWorkbook()?.getActiveRange()?.getRange();
+    if (copies.includes(id) || isSort(id) || isInsertion(id))
+      selected = api.getActiveWorkbook()?.getActiveRange()?.getRange();
   });
   api.addEvent(api.Event.CommandExecuted, ({ id, params }) => {
     const sheet = api.getActiveWorkbook()?.getActiveSheet();
     if (!sheet || !selected) return;
-    if (isCopy(id) || isSort(id)) sheet.getRange(selected).activate();
+    if (copies.includes(id) || isSort(id)) sheet.getRange(selected).activate();
     if (!isInsertion(id)) return;
     const { startRow, endRow, startColumn, endColumn } = params.range;
     const added = id === InsertRowCommand.id ? { startRow, endRow } : { startColumn, endColumn };
