@@ -4,7 +4,7 @@ import { button } from '../pageActions.ts';
 import { pickFrom, seededRandom } from '../seededRandom.ts';
 import { openAddress, type TypingDesk } from './desk.ts';
 import { runTyping, type TypingEditor, type TypingOptions } from './run.ts';
-import { fieldWith, insertText, pressTextKey, TEXT_KEYS, type TextField } from './textField.ts';
+import { fieldWith, insertText, pressTextKey, selectedText, TEXT_KEYS, type TextField } from './textField.ts';
 import { createTypist, type Stroke } from './typist.ts';
 
 const STAGE = '[data-slide-stage]';
@@ -166,7 +166,10 @@ function applyAction(state: State, action: Action): State | null {
     const next = insertText(field, action.type);
     return next.text.length > MAX_LENGTH ? null : { ...state, field: next };
   }
-  return action.press === 'Escape' ? closed(state) : { ...state, field: pressTextKey(field, action.press) };
+  if (action.press === 'Escape') return closed(state);
+  // The canvas library keeps the whole text selected.
+  if (action.press === 'Shift+ArrowLeft' && selectedText(field) === field.text) return null;
+  return { ...state, field: pressTextKey(field, action.press) };
 }
 
 /** Texts without words disappear. */
