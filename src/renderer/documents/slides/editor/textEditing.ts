@@ -158,6 +158,8 @@ export function createTextEditing(surface: SlideCanvas, store: Pick<StoreApi<Tex
       const next = changedBubble(object, { text, page: surface.page() });
       if (next) replaceParts(object, next);
     }
+    // The object grows with its text.
+    showField();
     canvas.requestRenderAll();
   }
 
