@@ -5,6 +5,7 @@ import { walkedPages } from './pages.ts';
 import { walkedPrompts } from './prompts.ts';
 import { walkedSchedule } from './schedule.ts';
 import { walkedSlides } from './slides.ts';
+import { walkedTools } from './tools.ts';
 import { walkedTours } from './tours.ts';
 import type { WalkedEditor } from './walk.ts';
 
@@ -15,5 +16,6 @@ export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor |
   prompts: walkedPrompts,
   schedule: walkedSchedule,
   slides: walkedSlides,
+  tools: walkedTools,
   tours: walkedTours,
 };

@@ -41,7 +41,7 @@ function typeInWord(selected: string): NextKeys {
     hasWorked(id, before, after) {
       const [was = '', is = ''] = [before, after].map((items) => items.find((item) => item.id === id)?.text);
       // The control can have changed the text, for example if it was "Undo".
-      const isInText = was.includes(START + selected)
+      const isInText = was.includes(WORD)
         ? is === was.replace(START + selected, START + LETTERS)
         : is.replace(LETTERS, '') === was;
       return isLeft(id, before, after) && isInText && is.includes(LETTERS);
