@@ -236,6 +236,15 @@ test('writes the text of a cell only to this cell when another object is selecte
   expect(surface.ownObjects()[1]?.sornTable?.cells.map((cell) => cell?.text ?? '')).toEqual(['Oak', '', '', '']);
 });
 
+test('duplicates a table with the text that the user is still writing', async () => {
+  const { surface, editor, commands } = await openPage([]);
+  surface.add(createTableObject(createTable(1, 1)));
+  editor.editText(surface.ownObjects()[0] as FabricObject);
+  editor.typeText('Oak');
+  await commands.duplicate();
+  expect(surface.ownObjects().map(({ sornTable }) => sornTable?.cells[0]?.text)).toEqual(['Oak', 'Oak']);
+});
+
 test('enlarges a table for pasted cells with rows and texts of the same size', async () => {
   const { surface, editor } = await openPage([]);
   surface.add(createTableObject(withTextSize(createTable(1, 1), 40), { width: 400, height: 90 }));

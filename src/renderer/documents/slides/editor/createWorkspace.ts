@@ -291,7 +291,10 @@ export function createWorkspace(element: HTMLCanvasElement, session: SlideSessio
         commands.selectAll();
       },
       paste: (copied: CopiedObjects) => trackInsert(commands.paste(copied)),
-      duplicate: () => trackInsert(commands.duplicate()),
+      duplicate() {
+        editor.applyText();
+        return trackInsert(commands.duplicate());
+      },
     },
     media,
     thumbnails,
