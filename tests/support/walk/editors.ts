@@ -4,6 +4,7 @@ import { walkedImage } from './image.ts';
 import { walkedPages } from './pages.ts';
 import { walkedPrompts } from './prompts.ts';
 import { walkedSchedule } from './schedule.ts';
+import { walkedSheets } from './sheets.ts';
 import { walkedSlides } from './slides.ts';
 import { walkedTools } from './tools.ts';
 import { walkedTours } from './tours.ts';
@@ -15,6 +16,7 @@ export const WALKED_EDITORS: Record<string, (desk: TypingDesk) => WalkedEditor |
   pages: walkedPages,
   prompts: walkedPrompts,
   schedule: walkedSchedule,
+  sheets: walkedSheets,
   slides: walkedSlides,
   tools: walkedTools,
   tours: walkedTours,

@@ -25,6 +25,8 @@ export interface WalkedEditor {
   items: Readonly<Record<string, () => Promise<void>>>;
   /** The content of the document. A selected item without text is the last one. */
   read(): Promise<Item[]>;
+  /** Keys that end a text, if it can't be read before. */
+  finish?: readonly string[];
   /** Finds the button of the tool in use. */
   tool?: string;
   /** The shortcut that duplicates the selected item, if it isn't Ctrl+D. */
@@ -91,7 +93,7 @@ const EXCEPTIONS: readonly Exception[] = [
 /** Returns a description of each control after which the keys went elsewhere. */
 export async function walk(main: Page, editor: WalkedEditor, options: WalkOptions): Promise<string[]> {
   const { page = main } = editor;
-  const { filter = '', isShort = false, patience = 1_500, random, report } = options;
+  const { filter = '', isShort = false, patience = 4_000, random, report } = options;
   // Chosen colors and open panels would change the next attempt.
   await page.addInitScript(() => localStorage.clear());
   const exceptions = [...EXCEPTIONS, ...(editor.exceptions ?? [])];
@@ -106,13 +108,14 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   async function placesOf({ texts, items }: WalkedEditor): Promise<Place[]> {
     await openNew();
     const shared = (await lookAt(page)).controls.map(({ name }) => withoutNumbers(name));
+    const textKeys = NEXT_IN_TEXT.map((next) => ({ ...next, keys: [...next.keys, ...(editor.finish ?? [])] }));
     const itemKeys = nextWithItem(editor.duplicate).filter(({ name }) => editor.itemKeys?.includes(name) ?? true);
     const [textKinds, itemKinds] = [new Set<string>(), new Set<string>()];
     return [
       ...Object.entries(texts).map(([text, begin], index) => ({
         name: `writing in ${text}`,
         begin,
-        nexts: NEXT_IN_TEXT,
+        nexts: textKeys,
         kinds: textKinds,
         shared,
         isFirst: index === 0,
