@@ -41,3 +41,27 @@ test('selects the nearest row after a deletion, but does not delete it if the ke
   vi.useRealTimers();
   close();
 });
+
+test('deletes the selected row after another one was deselected, or the one whose menu was opened', async () => {
+  const { screen, close } = await openTestScreen(<Files />);
+  const click = (label: string, ctrlKey = false) =>
+    act(async () => {
+      const button = [...screen.querySelectorAll('button')].find(
+        (each) => (each.ariaLabel ?? each.textContent) === label,
+      );
+      button?.focus();
+      button?.dispatchEvent(new MouseEvent('click', { bubbles: true, ctrlKey }));
+    });
+  const rowsAfterDelete = async (focused: number) => {
+    const row = screen.querySelectorAll<HTMLElement>('[data-entry]')[focused];
+    await act(async () => row?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true })));
+    return [...screen.querySelectorAll('[data-entry]')].map(({ textContent }) => textContent);
+  };
+  await click('Plan');
+  for (let clicks = 0; clicks < 2; clicks += 1) await click('Door', true);
+  expect(await rowsAfterDelete(1)).toEqual(['Door', 'Lamp']);
+  await click('Door');
+  await click('Menu of Lamp');
+  expect(await rowsAfterDelete(1)).toEqual(['Door']);
+  close();
+});

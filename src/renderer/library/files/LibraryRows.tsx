@@ -92,6 +92,8 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
       return;
     }
     if (!row || event.ctrlKey || event.metaKey || event.altKey) return;
+    // A row that the user has just deselected still has the focus.
+    const chosen = selection.files.length > 0 ? selection.files : [row];
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       focusRow(Math.min(Math.max(position + step, 0), rows.length - 1), event.shiftKey);
@@ -99,9 +101,9 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     else if (event.key === 'Enter') {
       // A held key is repeated, and other programs would open the file again each time.
       if (!event.repeat) props.onOpen(row);
-    } else if (event.key === 'F2' && props.onRename && selection.files.length < 2) props.onRename(row);
+    } else if (event.key === 'F2' && props.onRename && chosen.length === 1) props.onRename(chosen[0] ?? row);
     else if (event.key === 'Delete' && props.onRemove) {
-      if (!deleteKey.isBlocked(event)) props.onRemove(selection.has(row.id) ? selection.files : [row]);
+      if (!deleteKey.isBlocked(event)) props.onRemove(chosen);
     } else if (event.key === 'Escape' && selection.files.length) selection.clear();
     else return;
     event.preventDefault();
@@ -125,7 +127,11 @@ export function LibraryRows<Row extends LibraryRow>(props: LibraryRowsProps<Row>
     >
       {visible.map((row, index) => {
         const isSelected = selection.has(row.id);
-        const openMenu = (anchor: MenuAnchor) => props.onMenu({ file: row, anchor });
+        const openMenu = (anchor: MenuAnchor) => {
+          // The next key after the menu is for its row.
+          if (!isSelected && selection.files.length > 0) selection.press(row, { isRange: false, isToggle: false });
+          props.onMenu({ file: row, anchor });
+        };
         const nameField = props.nameFieldOf?.(row);
         const title = props.titleOf?.(row) ?? row.name;
         return (

@@ -19,8 +19,8 @@ function Items() {
       selection={useItemSelection(ITEMS, {})}
       onSeen={() => {}}
       onPut={() => {}}
-      onKey={({ key }, { id }) => {
-        if (key === 'Delete') setRemoved((ids) => [...ids, id]);
+      onKey={({ key }, chosen) => {
+        if (key === 'Delete') setRemoved((ids) => [...ids, ...chosen.map(({ id }) => id)]);
         return key === 'Delete';
       }}
     >

@@ -24,8 +24,8 @@ interface ItemGridProps<Item extends { id: string }> {
   /** Called with the range of items that are rendered. */
   onSeen: (from: number, to: number) => void;
   onPut: (items: readonly Item[]) => void;
-  /** Returns true if it has handled the key. */
-  onKey?: (event: KeyboardEvent<HTMLElement>, item: Item) => boolean;
+  /** Receives the selected items, or else the one that has the focus. Returns true if it has handled the key. */
+  onKey?: (event: KeyboardEvent<HTMLElement>, items: readonly Item[]) => boolean;
   children: (item: Item, position: number) => ReactNode;
 }
 
@@ -87,6 +87,8 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     const position = positionOf(event.target as HTMLElement);
     const item = items.get(position);
     if (!item || event.ctrlKey || event.metaKey || event.altKey) return;
+    // An item that the user has just deselected still has the focus.
+    const chosen = selection.items.length > 0 ? selection.items : [item];
     const isIgnored = event.key === 'Delete' && deleteKey.isBlocked(event);
     const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: drawn.columns, ArrowUp: -drawn.columns }[event.key];
     if (step) {
@@ -99,9 +101,9 @@ export function ItemGrid<Item extends { id: string }>(props: ItemGridProps<Item>
     } else if (event.key === ' ') selection.toggle(item);
     else if (event.key === 'Enter') {
       // A held key is repeated many times per second, and each time would add the item again.
-      if (!event.repeat) onPut(selection.has(item.id) ? selection.items : [item]);
+      if (!event.repeat) onPut(chosen);
     } else if (event.key === 'Escape' && selection.items.length) selection.clear();
-    else if (!isIgnored && !onKey?.(event, item)) return;
+    else if (!isIgnored && !onKey?.(event, chosen)) return;
     event.preventDefault();
   }
 

@@ -35,10 +35,10 @@ export function ItemList(props: ItemListProps) {
       selection={selection}
       onSeen={itemList.see}
       onPut={onPut}
-      onKey={({ key }, item) => {
-        if (key === 'F2') onNaming(item.id);
+      onKey={({ key }, chosen) => {
+        if (key === 'F2') onNaming((chosen.length === 1 && chosen[0]?.id) || null);
         else if (key !== 'Delete') return false;
-        else onRemove(selection.has(item.id) ? selection.items : [item]);
+        else onRemove(chosen);
         return true;
       }}
     >
@@ -58,7 +58,11 @@ export function ItemList(props: ItemListProps) {
             onPress={pressHandler(selection, item, position)}
             onOpen={() => onPut([item])}
             onToggle={() => selection.toggle(item)}
-            onMenu={(anchor) => onMenu(anchor && { item, anchor })}
+            onMenu={(anchor) => {
+              // The next key after the menu is for its item.
+              if (anchor && !isSelected && selection.items.length > 0) selection.choose(item);
+              onMenu(anchor && { item, anchor });
+            }}
             onNamed={(name) => {
               onNaming(null);
               if (name && name !== item.name) void renameItem(item.id, name);
