@@ -149,6 +149,30 @@ test.each([
   leave();
 });
 
+test('a click on a disabled button of a prompt does not lead to the board around it', () => {
+  act(() =>
+    root.render(
+      <div id="board" tabIndex={-1}>
+        <form data-composer>
+          <textarea />
+          <button type="submit" disabled />
+        </form>
+      </div>,
+    ),
+  );
+  const [board, prompt, send] = [
+    ...document.querySelectorAll<HTMLElement>('#board, textarea, button'),
+  ] as HTMLElement[];
+  const leave = followWorkArea(board as HTMLElement);
+  prompt?.focus();
+  send?.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  // As browsers do: there is no mousedown event that could prevent it.
+  board?.focus();
+  expect(document.activeElement).toBe(prompt);
+  send?.dispatchEvent(new Event('pointerup', { bubbles: true }));
+  leave();
+});
+
 test('a button that removes its own field returns the keyboard to the next field of the prompt', async () => {
   const show = (removed?: string) =>
     root.render(

@@ -174,6 +174,11 @@ function arrive({ target, relatedTarget: left }: FocusEvent): void {
     if (!isPressing) setTimeout(settle);
     return;
   }
+  // A disabled button can't take the focus, so the browser gives it to the work area around it.
+  if (isArea && isPressing && pressed?.closest(':disabled')) {
+    returnKeyboard();
+    return;
+  }
   const selected = selections.get(element);
   const isClicked = isPressing && element.contains(pressed);
   if (selected && !isClicked && element.contains(selected.commonAncestorContainer)) {
