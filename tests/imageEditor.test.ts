@@ -256,6 +256,9 @@ test('continues the text after each control beside it', async () => {
     // The space would press the button again, or an entry of the menu.
     await page.keyboard.type(' 2');
   }
+  // Undo reverts the last control, and not the last letter.
+  await button(page, '굵게').click();
+  await page.keyboard.press('Control+z');
   await becomes(async () => (await layerNames()).includes(`1${' 2'.repeat(options.length)}`), true);
   expect(await size.inputValue()).toBe('50');
   for (const key of ['Escape', 'Escape', 'Delete']) await page.keyboard.press(key);

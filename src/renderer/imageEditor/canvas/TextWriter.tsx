@@ -8,6 +8,7 @@ import { useStore } from 'zustand';
 import { findLayer } from '../../../shared/imageEditor/imageDocument.ts';
 import { MAX_TEXT_LENGTH } from '../../../shared/imageEditor/imageDocumentShape.ts';
 import { cutText } from '../../../shared/records/texts.ts';
+import { undoOrRedo } from '../../board/keyboard/shortcuts.ts';
 import { layoutTextLayer } from '../document/compositing/textLayers.ts';
 import { createCanvas, penOf } from '../document/surfaces.ts';
 import { addLayerAbove, changeLayer, removeLayers } from '../editor/layerEdits.ts';
@@ -32,9 +33,12 @@ export function TextWriter() {
   const layer = written ?? (textId && textStart ? newTextLayer(textId, textStart, options, color) : null);
   const field = useRef<HTMLTextAreaElement>(null);
   const isOpen = layer?.type === 'text';
+  /** The layer after the last letter. If it has changed since, undo reverts that change, and not the last letter. */
+  const typed = useRef(written);
 
   useEffect(() => {
     if (!textId) return;
+    typed.current = findLayer(document.state.getState().doc.layers, textId);
     field.current?.focus();
     field.current?.select();
     return () => {
@@ -76,8 +80,17 @@ export function TextWriter() {
           (doc) => (written ? changeLayer(doc, layer.id, () => next) : addLayerAbove(doc, doc.activeLayerId, next)),
           { mergeKey: `write-${layer.id}` },
         );
+        typed.current = findLayer(editor.doc().layers, layer.id);
       }}
       onKeyDown={(event) => {
+        const command = undoOrRedo(event.nativeEvent);
+        const { canRedo } = document.state.getState();
+        // Only the browser can undo single letters, and it redoes them.
+        if (command === 'undo' ? written !== typed.current : command && canRedo) {
+          event.preventDefault();
+          if (command === 'undo') editor.undo();
+          else document.redo();
+        }
         // The page handles its shortcuts, such as saving.
         if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
