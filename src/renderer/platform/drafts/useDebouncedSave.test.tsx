@@ -31,6 +31,17 @@ it.each([
   saved.length = 0;
 });
 
+it('saves also while the user types without a pause', async () => {
+  vi.useFakeTimers();
+  for (let letter = 0; letter < 6; letter += 1) {
+    await act(async () => root.render(<Editor id="a" text={String(letter)} />));
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(saved.splice(0)).toEqual(['a: 3']);
+  await act(async () => root.render(null));
+  saved.length = 0;
+});
+
 function SlowEditor({ save }: { save: Promise<void> }) {
   const schedule = useDebouncedSave('a', 600);
   useEffect(() => schedule(() => save), [schedule, save]);

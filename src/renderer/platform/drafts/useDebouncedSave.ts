@@ -1,8 +1,12 @@
 import { useEffect, useState } from 'react';
+import { createDebouncedRun } from '../../../shared/async/debouncedRun.ts';
 import { messageOf } from '../../../shared/errors/codedError.ts';
 import { windowClose } from '../closing/index.ts';
 
 type Save = () => Promise<unknown>;
+
+/** Fast typists never pause. A crash must not lose all that they have typed. */
+const MAX_WAIT_MS = 2_000;
 
 /**
  * Returns a function that schedules a save and replaces the one that is still waiting. If the user opens another document,
@@ -22,13 +26,13 @@ export function useDebouncedSave(documentId: string, delayMs: number): (save: Sa
 }
 
 function createDebouncedSave(delayMs: number) {
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timer = createDebouncedRun(() => void flush(), { delayMs, maxWaitMs: MAX_WAIT_MS });
   let waiting: Save | null = null;
   /** A slow save must neither overwrite a later one nor be cut off when the window closes. */
   let running: Promise<unknown> = Promise.resolve();
 
   async function flush(): Promise<void> {
-    clearTimeout(timer);
+    timer.cancel();
     const save = waiting;
     waiting = null;
     if (save) {
@@ -39,9 +43,8 @@ function createDebouncedSave(delayMs: number) {
 
   return {
     schedule(save: Save): void {
-      clearTimeout(timer);
       waiting = save;
-      timer = setTimeout(() => void flush(), delayMs);
+      timer.schedule();
     },
     flush,
   };
