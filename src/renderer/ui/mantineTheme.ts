@@ -3,7 +3,11 @@ import { matchesQuery } from '../../shared/records/matchesQuery.ts';
 
 /** The same layers as in tokens.css. Mantine needs them as numbers. */
 export const LAYER = { dialog: 10_000, popover: 10_100, question: 10_200, tooltip: 10_300 };
-const floating = { zIndex: LAYER.popover, transitionProps: { transition: 'fade', duration: 120 } } as const;
+const floating = {
+  zIndex: LAYER.popover,
+  // A menu that fades out would still take the next letters.
+  transitionProps: { transition: 'fade', duration: 120, exitDuration: 0 },
+} as const;
 
 /** `useEscape` handles Escape, because it closes only the topmost of several layers. */
 const dialog = {
