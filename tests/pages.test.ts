@@ -482,6 +482,17 @@ test('never deletes or changes what the user has not selected', async () => {
       /^above\n.* \/ oak floor\|+$/,
     ],
     [
+      'the lines around a new estimate, when the name of the client is typed',
+      [line(text('above')), line(text('below'))],
+      async () => {
+        await clickAt('above');
+        await button(page, '삽입').click();
+        await page.getByRole('menuitem', { name: '견적서' }).click();
+        await write('Hana');
+      },
+      /^above\n.*\nbelow$/,
+    ],
+    [
       'the line of a checkbox that is ticked while writing in another one',
       ['oak', 'ash'].map((name) => ({ type: 'checkListItem', content: [text(name)] })),
       async () => {

@@ -126,8 +126,10 @@ function LiveEstimate({
     const fill = (supplier: EstimateBusinessProfile | null) => {
       if (!isWanted) return;
       history.begin(serializeEstimateData(createEstimateData({ supplier, today: todayIsoDate() })));
-      // The cursor is in the line below, where the user would otherwise write the name of the client.
-      if (editor.isFocused({ includeEditorUI: true })) focusField('recipient.name');
+      // The cursor is in the line below, where the user would otherwise write the name of the client. If the estimate was chosen in a
+      // menu, nothing has the focus yet.
+      const isWriting = document.activeElement === document.body || editor.isFocused({ includeEditorUI: true });
+      if (isWriting) focusField('recipient.name');
     };
     void readBusinessProfile().then(fill);
     return () => {
