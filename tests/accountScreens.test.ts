@@ -49,7 +49,9 @@ test('leads an account from the confirmation mail to its deletion', async () => 
   await button(page, '변경').click();
   await says('현재 비밀번호가 맞지 않아요.');
   expect(await page.getByLabel('새 비밀번호', { exact: true }).inputValue()).toBe(NEW_PASSWORD);
-  await page.getByLabel('현재 비밀번호', { exact: true }).fill(PASSWORD);
+  await page.getByLabel('현재 비밀번호', { exact: true }).fill(PASSWORD.slice(0, -1));
+  await page.getByRole('dialog').getByRole('button', { name: '비밀번호 표시' }).first().click();
+  await page.keyboard.type(PASSWORD.slice(-1));
   await button(page, '변경').click();
   await says('비밀번호를 변경했어요.');
 

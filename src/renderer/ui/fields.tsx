@@ -46,6 +46,8 @@ export function PasswordField(props: TextFieldProps) {
           size="sm"
           label={t(shown ? 'fields.hidePassword' : 'fields.showPassword')}
           disabled={props.disabled}
+          // Users continue to type in the field.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={() => setShown(!shown)}
         />
       }
