@@ -186,8 +186,9 @@ function leadOnFromCell(api: FUniver): void {
     const isSameRow = reached === [sheet.getSheetId(), row, column].join();
     if (keycode === KeyCode.TAB) {
       // Below a name that is merged over several rows, the next item would replace it.
-      if (!isSameRow) startColumn = cell.isMerged() && cell.getHeight() > 1 ? cell.getLastColumn() + 1 : column;
       const next = direction === Direction.RIGHT ? cell.getLastColumn() + 1 : column - 1;
+      const isGroup = cell.isMerged() && cell.getHeight() > 1;
+      if (!isSameRow) startColumn = isGroup || direction === Direction.LEFT ? next : column;
       reached = [sheet.getSheetId(), row, next].join();
     } else if (direction === Direction.DOWN && (cell.isMerged() || (cell.getHeight() === 1 && cell.getWidth() === 1))) {
       command.cancel = true;
