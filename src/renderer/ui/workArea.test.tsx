@@ -221,6 +221,36 @@ test('a button that disappears returns the keyboard also to users who have reach
   expect(document.activeElement).toBe(text);
 });
 
+test('Escape in a toolbar leads back to the text, and not to the title that Tab has passed on the way', async () => {
+  act(() =>
+    root.render(
+      <>
+        <button type="button" />
+        <input />
+        <textarea />
+      </>,
+    ),
+  );
+  const [bold, title, text] = [...document.querySelectorAll<HTMLElement>('button, input, textarea')] as [
+    HTMLElement,
+    HTMLElement,
+    HTMLElement,
+  ];
+  const leave = followWorkArea(document.body);
+  const press = (key: string) =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  text.focus();
+  press('a');
+  for (const next of [title, bold]) {
+    press('Tab');
+    next.focus();
+  }
+  press('Escape');
+  await Promise.resolve();
+  expect(document.activeElement).toBe(text);
+  leave();
+});
+
 test('users continue their text after they have closed an image viewer', () => {
   act(() =>
     root.render(

@@ -124,6 +124,7 @@ export function followKeyboard(): () => void {
 const hasPlace = () => areas.length > 0 || place?.isConnected === true;
 
 function press({ target }: PointerEvent): void {
+  if (isByKey && document.activeElement) workIn(document.activeElement as HTMLElement);
   pressed = target as Element;
   isPressing = true;
   isByKey = false;
@@ -155,6 +156,7 @@ function pressKey(event: KeyboardEvent): void {
   const { key, isComposing } = event;
   const target = event.target as Element;
   if (key === 'Tab' || key === 'F10') isByKey = true;
+  else if (isByKey && key !== 'Shift') workIn(target as HTMLElement);
   finished = null;
   if (target === place) pressed = null;
   if ((key !== 'Enter' && key !== 'Escape') || isComposing || target === (place ?? workArea.current)) return;
@@ -171,13 +173,12 @@ function pressKey(event: KeyboardEvent): void {
 
 function arrive({ target, relatedTarget: left }: FocusEvent): void {
   const element = target as HTMLElement;
-  const isArea = areas.some((area) => area.element === element);
-  if (!isArea && !isPlace(element)) {
+  if (!isPlace(element)) {
     if (!isPressing) setTimeout(settle);
     return;
   }
   // A disabled button can't take the focus, so the browser gives it to the work area around it.
-  if (isArea && isPressing && pressed?.closest(':disabled')) {
+  if (isArea(element) && isPressing && pressed?.closest(':disabled')) {
     returnKeyboard();
     return;
   }
@@ -190,12 +191,22 @@ function arrive({ target, relatedTarget: left }: FocusEvent): void {
   // The browser has one undo history for all fields. Undo in a text would lead to a number that was typed beside it. What was
   // typed in an element is forgotten when it is moved.
   if (left instanceof HTMLInputElement) left.after(left);
-  place = isArea ? null : element;
+  // On the way to a toolbar, the Tab key also leads through other texts, such as the title.
+  if (!isByKey) workIn(element);
+}
+
+/** After each control, the keyboard returns to this text or work area. */
+function workIn(element: HTMLElement): void {
+  if (!isPlace(element)) return;
+  place = isArea(element) ? null : element;
   pressed = null;
   isByKey = false;
 }
 
+const isArea = (element: HTMLElement) => areas.some((area) => area.element === element);
+
 function isPlace(element: HTMLElement): boolean {
+  if (isArea(element)) return true;
   if (element.closest(`${LAYER}, ${NAME}, [role="dialog"]`)) return false;
   return element.matches(ENTRY) || (element.matches(TEXT) && (areas.length > 0 || element.closest(COMPOSER) !== null));
 }
@@ -218,7 +229,9 @@ function settle(): void {
   const isLost = focused === document.body || (!isByKey && focused.closest(FADING_MENU) !== null);
   const isDone = isLost || focused === finished || (!isByKey && !isTyping(focused));
   const isFree = isLost || (focused.matches(CONTROL) && !focused.matches(OPENS_LAYER));
-  if (isDone && isFree && (isLost || !focused.closest(HOLDS_KEYBOARD))) returnKeyboard();
+  if (!isDone || !isFree || (!isLost && focused.closest(HOLDS_KEYBOARD))) return;
+  if (focused === finished) isByKey = false;
+  returnKeyboard();
 }
 
 function isTyping(control: Element): boolean {
