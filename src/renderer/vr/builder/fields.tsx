@@ -25,6 +25,8 @@ export function ColorField({ onChange, ...rest }: FieldProps<string>) {
   return (
     <ColorCodeField
       {...rest}
+      // Without this, the field would count as a text, and the next letters after using another control would go here.
+      aria-haspopup="dialog"
       classNames={{ root: styles.color }}
       swatches={[...VR_VIEWER_COLOR_SWATCHES]}
       swatchesPerRow={6}
