@@ -35,8 +35,8 @@ const TAKES_FOCUS = `${HOLDS_KEYBOARD}, [draggable="true"]`;
 const OPENS_LAYER = '[aria-expanded="true"]:is([aria-haspopup="menu"], [aria-haspopup="listbox"])';
 const CONTROL = 'button, a, input, select, [role="slider"], [role="tab"], .mantine-Slider-root';
 const FIELD = `${TEXT}, input:not([readonly], [type="radio"], [type="checkbox"], [type="range"], [type="color"])`;
-/** A click on these focuses the field of a number or list, although the user doesn't type there. */
-const FIELD_PART = '.mantine-NumberInput-control, [role="option"]';
+/** A click on these focuses the field of a number, color or list, although the user doesn't type there. */
+const FIELD_PART = '.mantine-NumberInput-control, .mantine-ColorInput-swatch, [role="option"]';
 
 /** The open work areas, with the topmost last. */
 const areas: WorkArea[] = [];

@@ -5,7 +5,10 @@ import { openTestScreen } from '../../ui/testScreen.ts';
 import { followKeyboard, followWorkArea } from '../../ui/workArea.ts';
 import { ColorField } from './fields.tsx';
 
-test('the keyboard returns to the text that was written before a color was changed', async () => {
+test.each([
+  ['another control was used', '[type="checkbox"]'],
+  ['a swatch was chosen', '.mantine-ColorInput-swatch'],
+])('the keyboard returns to the text that was written before the color when %s', async (_case, next) => {
   const { screen, close } = await openTestScreen(
     <>
       <input />
@@ -14,12 +17,14 @@ test('the keyboard returns to the text that was written before a color was chang
     </>,
   );
   for (const end of [close, followWorkArea(screen), followKeyboard()]) onTestFinished(end);
-  const [title, color, checkbox] = screen.querySelectorAll('input');
+  const [title, color] = screen.querySelectorAll('input');
   title?.focus();
-  for (const control of [color, checkbox]) {
+  for (const find of [() => color, () => document.querySelector<HTMLElement>(next)]) {
     await act(async () => {
+      const control = find();
       control?.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-      control?.focus();
+      // A swatch leaves the focus in the field.
+      if (control instanceof HTMLInputElement) control.focus();
       control?.dispatchEvent(new Event('pointerup', { bubbles: true }));
       control?.click();
     });
