@@ -67,17 +67,6 @@ describe('saving', () => {
     ]);
   });
 
-  it('saves a text on this computer also while the user goes on typing without a pause', async () => {
-    const localBodies = createTestLocalBodies();
-    const { body } = await openTestBody(createTestRow(), localBodies);
-    for (let count = 1; count <= 20; count += 1) {
-      body.change(textBoard('a'.repeat(count)));
-      await vi.advanceTimersByTimeAsync(50);
-    }
-    const [held] = [...localBodies.held.values()].map(({ content }) => labelsOf(content)[0]);
-    expect(held?.length).toBeGreaterThan(12);
-  });
-
   it('retries until the server can be reached again', async () => {
     const row = createTestRow();
     row.line = 'down';

@@ -86,7 +86,7 @@ export interface PrivateBodyOptions {
   onNewerFormat?: () => void;
 }
 
-const LOCAL_SAVE_TIMES = { delayMs: 100, maxWaitMs: 300 };
+const LOCAL_SAVE_TIMES = { delayMs: 300, maxWaitMs: 2_000 };
 const REMOTE_SAVE_TIMES = { delayMs: 1_500, maxWaitMs: 10_000 };
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 60_000;
