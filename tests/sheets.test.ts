@@ -251,8 +251,8 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
   [
     'F2 opens the row that has moved up',
     { cellData: ITEMS },
-    ['>A1 삭제/선택한 행 삭제', 'F2', '!', 'Enter'],
-    { A1: 'Desk!', B1: 5 },
+    ['>A1 삭제/선택한 행 삭제', 'F2', ' 2', 'Enter'],
+    { A1: 'Desk 2', B1: 5 },
   ],
   [
     'a merged cell keeps its text when its first row is deleted',
