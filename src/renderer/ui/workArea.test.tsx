@@ -62,7 +62,6 @@ test.each([
   ['the menu of a row', 'a text that the user is writing', 'title', 'menu', 'title'],
   ['the menu of a row', 'an address that the user is writing', 'address', 'menu', 'address'],
   ['a tool on the board', 'the part of an image that was clicked there', 'crop', 'tool', 'crop'],
-  ['a closed menu that is still fading out', 'the text that the user is writing', 'title', 'chosen', 'title'],
   ['a control outside of the list, without a work area,', 'nothing else', 'layer', 'sort', 'sort'],
 ])('%s returns the keyboard to %s', async (name, _place, focused, used, next) => {
   act(() =>
@@ -75,9 +74,6 @@ test.each([
         <input id="title" />
         <input id="address" type="url" />
         <button type="button" id="sort" />
-        <div role="menu" data-menu-dropdown>
-          <button type="button" id="chosen" />
-        </div>
         <ul>
           <li draggable>
             <button type="button" id="layer" data-entry />

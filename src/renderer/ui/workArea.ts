@@ -28,8 +28,6 @@ const NAME = '[data-inline-name]';
 /** These keep the keyboard until they are closed. */
 const LAYER = '[aria-modal="true"], [role="menu"], [role="listbox"]';
 const HOLDS_KEYBOARD = `${LAYER}, ${ENTRY}`;
-/** A closed menu is still there while it fades out, but no longer handles Escape. */
-const FADING_MENU = '[data-menu-dropdown]:not([data-mantine-escape-popover])';
 /** The browser would not start to drag an element if a press of the mouse were prevented. */
 const TAKES_FOCUS = `${HOLDS_KEYBOARD}, [draggable="true"]`;
 const OPENS_LAYER = '[aria-expanded="true"]:is([aria-haspopup="menu"], [aria-haspopup="listbox"])';
@@ -226,7 +224,7 @@ function settle(): void {
   const focused = document.activeElement;
   if (isPressing || !focused || !hasPlace()) return;
   // The button to send a comment, for example, is disabled after it was pressed.
-  const isLost = focused === document.body || (!isByKey && focused.closest(FADING_MENU) !== null);
+  const isLost = focused === document.body;
   const isDone = isLost || focused === finished || (!isByKey && !isTyping(focused));
   const isFree = isLost || (focused.matches(CONTROL) && !focused.matches(OPENS_LAYER));
   if (!isDone || !isFree || (!isLost && focused.closest(HOLDS_KEYBOARD))) return;
