@@ -332,8 +332,8 @@ test.each<[string, SheetChanges, string[], Record<string, unknown>]>([
   [
     'cells of other tabs are only chosen after an operator',
     { cellData: ITEMS, prices: { 1: { 0: { v: 4 } } } },
-    ['@C1', '=B1*B2', '#Prices', '9', 'Enter', '#시트1', 'Tab', '=', '#Prices', '@A2', '*2', 'Enter'],
-    { A1: 'Lamp', B1: 20, C1: 100, D1: 8, A2: 'Desk', B2: 5 },
+    ['@C1', '=B1*B2', '#Prices', '9', 'Enter', '#시트1', 'Tab', '=', '#Prices', '@A2', '*2', 'Enter', 'net', 'Enter'],
+    { A1: 'Lamp', B1: 20, C1: 100, D1: 8, A2: 'Desk', B2: 5, C2: 'net' },
   ],
   [
     'an arrow key finishes a sum',

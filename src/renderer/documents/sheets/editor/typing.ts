@@ -119,6 +119,7 @@ function followOpenCell(api: FUniver, injector: Injector): void {
       command.cancel = params.visible && bridge.isVisible().visible;
       if (!params.visible) {
         chosen = '';
+        returnToCell();
         setChoosing(false);
         // The sum button would open the cell for editing, and the next arrow key move the caret.
       } else if (params.eventType === DeviceInputEventType.Dblclick && !params.pointerPosition)
@@ -137,6 +138,15 @@ function followOpenCell(api: FUniver, injector: Injector): void {
       void api.executeCommand(SetCellEditVisibleArrowOperation.id, key);
     }
   });
+
+  /** From a tab of which a cell was chosen. The editor would return too late, and lose the first letters of the next text. */
+  function returnToCell(): void {
+    const workbook = api.getActiveWorkbook();
+    const sheetId = bridge.getEditCellState()?.sheetId;
+    if (!sheetId || workbook?.getActiveSheet().getSheetId() === sheetId) return;
+    bridge.enableForceKeepVisible();
+    workbook?.setActiveSheet(sheetId);
+  }
 
   /** After "=B1*", the arrow keys would lead on from B1. */
   function chooseFromSelection(): void {
