@@ -8,6 +8,7 @@ import {
   InsertFunctionOperation,
   InsertSheetCommand,
   KeyCode,
+  RenameSheetOperation,
   SetCellEditVisibleOperation,
   SetCellEditVisibleWithF2Operation,
   SetImageFormulaDataMutation,
@@ -183,6 +184,12 @@ export async function createWorkbookEditor(options: WorkbookEditorOptions) {
   });
   container.addEventListener('keydown', ({ key, target }) => {
     if (key === 'Escape' && isNameBox(target)) focus();
+  });
+  // In the next frame, the editor takes the keyboard back from a tab that was just opened, and the new name would be lost.
+  container.addEventListener('dblclick', ({ target }) => {
+    if (!(target instanceof Element && target.closest('[data-u-comp="slide-tab-item"]'))) return;
+    const subUnitId = workbook.getActiveSheet().getSheetId();
+    requestAnimationFrame(() => void api.executeCommand(RenameSheetOperation.id, { subUnitId }));
   });
 
   followTyping(api, injector);
