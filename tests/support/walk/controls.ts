@@ -84,8 +84,6 @@ function findControls(): FoundControl[] {
     // After Enter, people go on typing in a search.
     const isSearch = element.matches('[type="search"]');
     const isSlider = role === 'slider' || element.matches('[type="range"]');
-    // Each palette has controls of its own.
-    const popup = element.getAttribute('aria-haspopup');
     const words = nameOf(element).replace(/\s+/g, ' ').trim().slice(0, 40);
     const name = `${role || element.localName} "${words}"`;
     const count = (counts.get(name) ?? 0) + 1;
@@ -96,7 +94,7 @@ function findControls(): FoundControl[] {
       uses: isSearch ? ['Escape'] : isField ? ['Enter', 'Escape'] : isSlider ? ['drag'] : ['click'],
       state: stateOf(element),
       isPlace: isField && !isSearch && !element.matches('[inputmode], [aria-haspopup], [role="dialog"] *'),
-      kind: [role || element.localName, element.tabIndex, popup, popup === 'dialog' && words].join(' '),
+      kind: [role || element.localName, element.getAttribute('aria-haspopup'), element.tabIndex].join(' '),
     });
   }
   return found;

@@ -12,6 +12,7 @@ export interface Screen {
   popups: number;
   /** Whether one of them keeps the keyboard until it is closed. */
   isCovered: boolean;
+  hasDialog: boolean;
   tool: string | null;
   /** Whether a text field that was just opened has the focus. */
   isInNewField: boolean;
@@ -57,6 +58,7 @@ async function glanceAt(page: Page, tool: string): Promise<Screen> {
         address: location.hash,
         popups: countShown(popups),
         isCovered: countShown(covers) > 0,
+        hasDialog: countShown('[aria-modal="true"]') > 0,
         tool: toolButton ? (document.querySelector(toolButton)?.getAttribute('aria-label') ?? null) : null,
         isInNewField: focused?.matches(fields) === true && !knownFields.includes(focused) && !written?.includes(word),
       };

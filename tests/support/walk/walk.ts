@@ -98,6 +98,8 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   await page.addInitScript(() => localStorage.clear());
   const exceptions = [...EXCEPTIONS, ...(editor.exceptions ?? [])];
   const faults: string[] = [];
+  /** The controls that are on each page. The short walk leaves them out. */
+  let topBar: readonly string[] = [];
   /** Whether the document can be used for the next attempt. */
   let canContinue = false;
   const places = await placesOf(editor);
@@ -106,8 +108,11 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   return faults;
 
   async function placesOf({ texts, items }: WalkedEditor): Promise<Place[]> {
-    await openNew();
-    const shared = (await lookAt(page)).controls.map(({ name }) => withoutNumbers(name));
+    const listNames = async () => (await lookAt(page)).controls.map(({ name }) => withoutNumbers(name));
+    if (page === main) await openAddress(page, '#/home');
+    if (isShort) topBar = await listNames();
+    await openNew(true);
+    const shared = await listNames();
     const textKeys = NEXT_IN_TEXT.map((next) => ({ ...next, keys: [...next.keys, ...(editor.finish ?? [])] }));
     const itemKeys = nextWithItem(editor.duplicate).filter(({ name }) => editor.itemKeys?.includes(name) ?? true);
     const [textKinds, itemKinds] = [new Set<string>(), new Set<string>()];
@@ -133,6 +138,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
 
   async function walkFrom(place: Place): Promise<void> {
     const paths: (readonly Step[])[] = [[]];
+    canContinue = false;
     for (const [index, path] of paths.entries()) {
       const name = [place.name, ...path.map(({ control, use }) => `${control} ${use}`)].join(' > ');
       const kind = path.at(-1)?.kind;
@@ -150,7 +156,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
       const isShared = ({ name }: Control) => place.shared.includes(withoutNumbers(name));
       const own = opened.filter((control) => !isShared(control));
       for (const control of place.isFirst ? [...own, ...opened.filter(isShared)] : own) {
-        if (control.isPlace && path.length === 0) continue;
+        if ((control.isPlace && path.length === 0) || topBar.includes(withoutNumbers(control.name))) continue;
         const steps = control.uses.map((use) => ({ control: control.name, use, kind: `${control.kind} ${use}` }));
         paths.push(...steps.map((step) => [...path, step]));
       }
@@ -158,11 +164,9 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   }
 
   async function attempt(place: Place, path: readonly Step[], next: NextKeys): Promise<Attempt> {
-    if (canContinue && path.length > 0) {
-      const quick = await use(place, path, next, false).catch(() => null);
-      // What was done before must not be the cause of a fault.
-      if (quick && !quick.isFault) return quick;
-    }
+    const quick = await use(place, path, next, false).catch(() => null);
+    if (quick && !quick.isFault) return quick;
+    // What was done before must not be the cause of a fault.
     return use(place, path, next, true).catch((error) => ({ result: `${error}`, isFault: true, opened: [] }));
   }
 
@@ -183,6 +187,8 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
     if (screen.tool !== start.tool) return { result: `chooses the tool "${screen.tool}"`, opened: [] };
     const known = [...(before ? start.controls : []), ...(before?.controls ?? [])].map(({ name }) => name);
     const opened = screen.controls.filter(({ name }) => !known.includes(name));
+    // Most controls of a dialog keep it open.
+    if (isShort && screen.hasDialog) opened.length = 0;
     // People close what they have only looked at.
     for (let presses = 0; before && screen.popups > before.popups && presses < 3; presses += 1) {
       await typist.send(['Escape']);
@@ -198,15 +204,14 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
   }
 
   async function begin(place: Place, next: NextKeys, isNew: boolean): Promise<Screen> {
-    if (!isNew && editor.empty) await editor.empty();
+    if (!isNew && canContinue && editor.empty) await editor.empty();
     else await openNew(isNew);
     await place.begin();
     await (await createTypist(page, () => 0)).send(next.before);
     await rememberFields(page);
     const screen = await lookAt(page, editor.tool);
-    if (isNew) place.start ??= screen;
-    else if (!isSameScreen(screen, place.start)) return begin(place, next, true);
-    return screen;
+    place.start ??= screen;
+    return isNew || isSameScreen(screen, place.start) ? screen : begin(place, next, true);
   }
 
   async function check(
@@ -225,7 +230,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
     }
   }
 
-  async function openNew(isReloaded = true): Promise<void> {
+  async function openNew(isReloaded: boolean): Promise<void> {
     if (page === main) await openAddress(page, '#/home');
     // Otherwise, each new project would add a tab.
     const tabs = page.locator('header [role="tab"]');
