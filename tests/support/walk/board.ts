@@ -57,7 +57,6 @@ export function walkedBoard({ page }: TypingDesk): WalkedEditor {
       [/"잠금"/, 'finishes the text, and locked items stay'],
       [/"(선|화살표)"/, 'has no text'],
       [/"(자르기|매직 지우개)"/, 'covers the board'],
-      [/"다시 실행"/, 'restores the item without selecting it'],
     ],
     read: () =>
       page.locator('.react-flow__node').evaluateAll((nodes) =>

@@ -37,6 +37,7 @@ export function walkedPages({ program, page, projectId }: TypingDesk): WalkedEdi
       title: write(lines('paragraph'), TITLE),
     },
     items: {},
+    exceptions: [[/^menuitem "(표|구분선|콜아웃|페이지 나누기)"/, 'continues in or below the new block']],
     read: () =>
       page.evaluate(
         ([title, editor]) => {

@@ -30,12 +30,20 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
     await page.getByRole('complementary').getByRole('heading').first().waitFor();
   };
 
+  async function openMaster(): Promise<void> {
+    const isOpen = (await button(page, '마스터').getAttribute('aria-pressed')) === 'true';
+    if (!isOpen) await button(page, '마스터').click();
+    await page.locator('button[aria-label="마스터"][aria-pressed="true"]').waitFor();
+  }
+
   async function read(): Promise<LooseRecord[]> {
     await page.locator('[data-drawing-status="saved"]').waitFor({ timeout: 5_000 });
     const id = new URLSearchParams(new URL(page.url()).hash.split('?')[1]).get('document') ?? '';
     const answer = await program.invoke('drawing-document:load', { documentSpace: { kind: 'personal' }, id });
     if (!answer.ok) throw new Error(answer.error);
-    return listOf(answer.document.overlayJson.objects).map(recordOf);
+    const { overlayJson, masterPage } = answer.document;
+    const onMaster = listOf(masterPage.overlayJson.objects).filter((object) => !recordOf(object).sornMasterBinding);
+    return [...listOf(overlayJson.objects), ...onMaster].map(recordOf);
   }
 
   return {
@@ -55,10 +63,12 @@ export function walkedSlides(desk: TypingDesk): WalkedEditor {
       callout: write('c'),
       bubble: write('s'),
       shape: write('r', () => click({ isDouble: true })),
+      'the master page': () => openMaster().then(write('t')),
     },
     items: { rect: select('r'), table: select('b'), stamp: select('y') },
     exceptions: [
-      [/"(새 문서|다른 이름으로 저장|쪽 추가|마스터)"/, 'shows another page'],
+      [/"(새 문서|다른 이름으로 저장|쪽 추가|마스터|마치기)"/, 'shows another page'],
+      [/^menuitem "복제"/, 'shows the copy of the page'],
       [/"실행 취소"/, 'undoes the typing'],
       [/"다른 색"/, 'opens the color picker of the system'],
       [/"잠금"/, 'finishes the text, and locked objects stay'],

@@ -87,6 +87,7 @@ const LONGEST_PATH = 3;
 const POLL_MS = 50;
 const EXCEPTIONS: readonly Exception[] = [
   [/로그아웃/, 'signs out'],
+  [/"다시 실행"/, 'moves the cursor to what it restores'],
   [/English/, 'changes all names'],
 ];
 
