@@ -34,7 +34,7 @@ export async function listControls(page: Page): Promise<Control[]> {
 /** New projects have other numbers in their names. */
 export const withoutNumbers = (name: string) => name.replace(/\d+/g, '');
 
-/** Returns false if there is no such control on the screen. */
+/** Returns false if there is no such control on the screen (any more). */
 export async function operate(page: Page, typist: Typist, name: string, use: Use): Promise<boolean> {
   const found = await page.evaluateHandle(findControls);
   const names = await found.evaluate((all) => all.map((control) => control.name));
@@ -51,8 +51,12 @@ export async function operate(page: Page, typist: Typist, name: string, use: Use
     await typist.send([{ at, to: { x: at.x + 12, y: at.y } }]);
     return true;
   }
-  await element.click({ timeout: 5_000 });
-  if (use === 'click') return true;
+  // Some controls disappear by themselves, for example when a file is ready.
+  const isClicked = await element.click({ timeout: 5_000 }).then(
+    () => true,
+    () => false,
+  );
+  if (!isClicked || use === 'click') return isClicked;
   const value = await element.evaluate((field, { number, color }) => {
     if (/decimal|numeric/.test(field.inputMode)) return number;
     return field instanceof HTMLInputElement && /^#/.test(field.value || field.placeholder) ? color : '';

@@ -37,6 +37,8 @@ export function walkedImage({ page, projectId }: TypingDesk): WalkedEditor {
       [/^button "(oakfloor|배경)( 픽셀 편집)?"/, 'selects a layer'],
       [/^button "텍스트"/, 'finishes the text'],
       [/"(새 레이어|그룹화|복제|모두 선택|자유 변형)/, 'continues with another layer or selection'],
+      [/"(맨 )?뒤로 보내기/, 'hides the layer behind the background'],
+      [/"마스크 추가/, 'selects the mask'],
       [/"래스터화"/, 'turns the text into pixels'],
     ],
     read: () =>

@@ -43,8 +43,9 @@ export function walkedSheets(desk: TypingDesk): WalkedEditor {
     itemKeys: ['delete', 'undo'],
     exceptions: [
       [/"편집 마치기"/, 'ends the editing'],
+      [/^button "확대\/축소 button",/, 'adds a tab'],
       [/"합계"/, 'begins a formula'],
-      [/"Excel 파일로 저장"/, 'continues at the end of the text'],
+      [/Excel 파일로/, 'continues at the end of the text'],
       [/^button "더 보기", writing/, 'stays open, because Escape only cancels the text of the open cell'],
     ],
     finish: ['Enter'],

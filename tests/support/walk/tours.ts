@@ -37,7 +37,12 @@ export async function walkedTours({ program, page: main }: TypingDesk): Promise<
     },
     texts: { 'a title': write('제목'), 'a description': write('설명') },
     items: { hotspot: () => addPoint({ x: 300, y: 300 }) },
-    exceptions: [[/ 정렬", writing in a title/, 'is for the description']],
+    exceptions: [
+      [/"(굵게|기울임|밑줄|목록|.+ 정렬)", writing in a title/, 'is for the description'],
+      [/"(미리보기|전체 화면)"/, 'shows the tour'],
+      [/"옆에서 떼어 내기"/, 'moves the text field'],
+    ],
+    tool: 'main fieldset [aria-pressed="true"]',
     itemKeys: ['delete', 'undo'],
     read: () =>
       page.evaluate(() =>
@@ -51,7 +56,7 @@ export async function walkedTours({ program, page: main }: TypingDesk): Promise<
             'checked' in setting ? setting.checked : setting.ariaPressed,
           );
           return {
-            id: String(index),
+            id: fields.length > 0 ? 'shown' : String(index),
             text: texts.join('|'),
             look: [point.innerHTML, point.dataset.selected && settings],
           };

@@ -62,6 +62,7 @@ interface Place {
   /** The names of the controls beside the document. They do the same for each kind of text, so only the first one uses them. */
   shared: readonly string[];
   isFirst: boolean;
+  isText: boolean;
   /** The kinds of controls that were used in such a place. */
   kinds: Set<string>;
   /** The screen before a control is used. */
@@ -121,6 +122,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
       ...Object.entries(texts).map(([text, begin], index) => ({
         name: `writing in ${text}`,
         begin,
+        isText: true,
         nexts: textKeys,
         kinds: textKinds,
         shared,
@@ -129,6 +131,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
       ...Object.entries(items).map(([item, begin], index) => ({
         name: `${item} selected`,
         begin,
+        isText: false,
         nexts: itemKeys,
         kinds: itemKinds,
         shared,
@@ -177,7 +180,7 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
     if (reason) return { result: reason, opened: [] };
     const start = await begin(place, next, isNew);
     const typist = await createTypist(page, random);
-    const item = usedItem(await editor.read());
+    const items = await editor.read();
     let [before, screen]: [Screen | null, Screen] = [null, start];
     for (const { control, use } of path) {
       before = screen;
@@ -198,8 +201,9 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
     if (screen.isCovered) return { result: 'stays open', opened: [] };
     if (screen.isInNewField) return { result: 'opens a field', opened };
     const content = await editor.read();
-    const { id } = usedItem(content, item?.id) ?? {};
+    const { id } = usedItem(content, usedItem(items)?.id) ?? {};
     if (id === undefined) return { result: 'removes it', opened: [] };
+    if (!place.isText && content.length > items.length) return { result: 'selects a new item', opened: [] };
     await typist.send(next.keys);
     return { ...(await check(id, { content, screen, next })), opened };
   }
