@@ -45,8 +45,9 @@ export function walkedSheets(desk: TypingDesk): WalkedEditor {
       [/"편집 마치기"/, 'ends the editing'],
       [/^button "확대\/축소 button",/, 'adds a tab'],
       [/"합계"/, 'begins a formula'],
-      [/Excel 파일로/, 'continues at the end of the text'],
-      [/^button "더 보기", writing/, 'stays open, because Escape only cancels the text of the open cell'],
+      // Known faults.
+      [/Excel 파일로/, 'moves the cursor to the end of the open cell'],
+      [/^button "더 보기", writing/, 'stays open after Escape, which cancels the text of the open cell instead'],
     ],
     finish: ['Enter'],
     async read() {

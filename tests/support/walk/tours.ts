@@ -40,7 +40,8 @@ export async function walkedTours({ program, page: main }: TypingDesk): Promise<
     exceptions: [
       [/"(굵게|기울임|밑줄|목록|.+ 정렬)", writing in a title/, 'is for the description'],
       [/"(미리보기|전체 화면)"/, 'shows the tour'],
-      [/"옆에서 떼어 내기"/, 'moves the text field'],
+      // A known fault.
+      [/"옆에서 떼어 내기"/, 'moves the text field, which loses the keyboard'],
     ],
     tool: 'main fieldset [aria-pressed="true"]',
     itemKeys: ['delete', 'undo'],

@@ -149,8 +149,10 @@ export async function walk(main: Page, editor: WalkedEditor, options: WalkOption
       const next = place.nexts[index % place.nexts.length];
       const isWanted = path.length === 0 || name.includes(filter) || filter.startsWith(name);
       if (!next || !isWanted || (isShort && kind && place.kinds.has(kind))) continue;
-      const { result, isFault = false, opened } = await attempt(place, path, next);
+      const { result, opened, ...outcome } = await attempt(place, path, next);
       canContinue = result === OK;
+      // Without a control, the keys always work.
+      const isFault = outcome.isFault === true || (path.length === 0 && !canContinue);
       // A control that leads elsewhere says nothing about the others of its kind.
       if (kind && (canContinue || isFault || path.length > 1)) place.kinds.add(kind);
       const line = `${name}, ${next.name}: ${result}`;
