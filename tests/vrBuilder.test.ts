@@ -85,6 +85,7 @@ test('builds a tour, walks through it, and reopens it unchanged', async () => {
   // A scene gets the focus after its menu was closed or it was renamed, so Delete must not remove the selected hotspot.
   await pressPanorama(0.3, 0.4);
   await button('Kitchen 메뉴').click();
+  await page.locator('[role="menu"]:focus-within').waitFor();
   await page.keyboard.press('Escape');
   await page.keyboard.press('Delete');
   await button('취소').click();
